@@ -158,7 +158,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   await once(restored, 'exit');
   const commands = commandsOf('### When only the database is damaged', 0);
   const snapshot = commands.replace(/store-\d+\.db/, `store-${local.at}.db`);
-  assert.match(await shell(snapshot), /server-identity.json: цел.*index.json: цел/s);
+  assert.match(await shell(snapshot), /server-identity.json: цел.*index.sqlite: цел/s);
   // Without its keys the server would never open its files on the drive again.
   const identity = readFileSync(join(folder, 'server-identity.json'), 'utf8');
   rmSync(join(folder, 'server-identity.json'));

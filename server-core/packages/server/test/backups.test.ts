@@ -1,17 +1,30 @@
 import assert from 'node:assert/strict';
-import { closeSync, openSync, readdirSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { chunkIdOf } from '@tarvesk/network';
 import { Database, openSqlite } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { serve } from '../../../../tests/ports.ts';
+import { JSON_FILE } from '../src/backups/json-list.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
 import { bringBackList } from '../src/backups/media-list.ts';
-import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
+import { createSnapshots, damageMark, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
 import { loadServerIdentity } from '../src/identity.ts';
-import { INDEX_FILE } from '../src/storage/index.ts';
+import { INDEX_FILE, MediaIndex, type MediaIndexEntry, StorageManager } from '../src/storage/index.ts';
 import { Store } from '../src/store/index.ts';
 import { startWithDrive } from './drive/with-drive.ts';
 
@@ -26,10 +39,12 @@ test('snapshots go on while the disk has room for one, and old ones go only for 
   store._once('PRAGMA wal_checkpoint(TRUNCATE)').all();
   assert.ok(statSync(store.dbPath).size > 32 * MIB);
 
+  const storage = new StorageManager({ listFolder: folder, paths: [join(folder, 'media')] });
+  t.after(() => storage.close());
   const disk = { free: 0, now: 1 };
   const snapshots = createSnapshots({
     store,
-    storage: { copyIndex: async () => {} },
+    storage,
     dir: join(folder, 'backups'),
     now: () => disk.now++,
     freeBytes: () => disk.free - snapshots.list().reduce((sum, { bytes }) => sum + bytes, 0),
@@ -38,6 +53,7 @@ test('snapshots go on while the disk has room for one, and old ones go only for 
   const made: number[] = [];
   for (let hour = 0; hour < 4; hour++) made.unshift((await snapshots.make()).at);
   const kept = () => snapshots.list().map(({ at }) => at);
+  assert.ok(existsSync(storage.indexCopy ?? ''), 'with the files, too');
   assert.deepEqual(kept(), made.slice(0, 2));
 
   disk.free = 75 * MIB;
@@ -48,7 +64,8 @@ test('snapshots go on while the disk has room for one, and old ones go only for 
   const last = snapshots.make();
   snapshots.stop();
   await assert.rejects(last, { name: 'AbortError' });
-  assert.deepEqual(readdirSync(snapshots.dir), [`store-${made[0]}.db`], 'a server that ends leaves no half');
+  const left = [`media-index-${made[0]}.sqlite`, `store-${made[0]}.db`];
+  assert.deepEqual(readdirSync(snapshots.dir), left, 'a server that ends leaves no half');
 });
 
 test('large databases are copied less often', () => {
@@ -70,7 +87,7 @@ function damage(file: string): void {
 }
 
 test('damage replaces nothing that is whole, and is told', async (t) => {
-  const { backups, clock, store } = await startWithDrive(t, []);
+  const { backups, clock, store, storage } = await startWithDrive(t, []);
   const botsFile = join(dirname(store.dbPath), BOTS_FILE);
   const bots = new Database(botsFile);
   bots.db.exec('CREATE TABLE bots (name)');
@@ -95,10 +112,19 @@ test('damage replaces nothing that is whole, and is told', async (t) => {
   assert.deepEqual([times(), packed()], [[first + HOUR, first], saved]);
   assert.match(backups.problem() ?? '', /^боты не скопированы: /);
 
+  const { file } = storage.index;
+  const copyAt = (at: number) => readFileSync(join(backups.dir, `media-index-${at}.sqlite`));
+  damage(file);
+  clock.now += HOUR;
+  await backups.run({ fresh: false });
+  assert.match(backups.problem() ?? '', /список файлов не скопирован, перезапустите сервер/);
+  assert.deepEqual(copyAt(first + 2 * HOUR), copyAt(first + HOUR));
+  assert.ok(existsSync(damageMark(file)), 'the next start has to know');
+
   damage(store.dbPath);
   clock.now += HOUR;
   assert.partialDeepStrictEqual(await backups.run({ fresh: false }), { ok: false });
-  assert.deepEqual(times(), [first + HOUR, first]);
+  assert.deepEqual(times(), [first + 2 * HOUR, first + HOUR, first]);
   assert.match(backups.problem() ?? '', /^снимок базы не удался: /);
 });
 
@@ -200,17 +226,78 @@ test('a damaged file with the server’s keys is noticed, and comes back from th
   assert.equal(readFileSync(file, 'utf8'), whole);
 });
 
+/** What stands in the list after a start. */
+function listAfter(folder: string, ...paths: string[]): Record<string, MediaIndexEntry> {
+  bringBackList(folder, paths, join(folder, 'backups'), () => {});
+  const list = new MediaIndex(join(folder, INDEX_FILE));
+  const entries = Object.fromEntries(list);
+  list.close();
+  return entries;
+}
+const hashOf = (text: string) => createHash('sha256').update(text).digest('hex');
+
 test('an old list of files brings back none that was deleted since, though the drive may have it', (t) => {
   const [folder, disk] = [emptyFolder(t), emptyFolder(t)];
   function write(place: string, times: readonly number[]): void {
-    const onDrive = { path: place, bytes: 1, local: false, cold: { at: 4 } };
+    const onDrive = { path: place, bytes: 1, local: false, cold: { at: 4, chunks: [] } };
     const entries = times.map((at) => [`file${at}`, { ...onDrive, at }]);
-    writeFileSync(join(place, INDEX_FILE), JSON.stringify(Object.fromEntries(entries)));
+    writeFileSync(join(place, JSON_FILE), JSON.stringify(Object.fromEntries(entries)));
   }
   // The second list was begun from a copy that did not have the fourth file yet.
   write(folder, [1, 2, 3, 4]);
   write(disk, [1, 3, 5]);
-  bringBackList(folder, [disk], join(folder, 'backups'), () => {});
-  const found = Object.keys(JSON.parse(readFileSync(join(folder, INDEX_FILE), 'utf8')));
-  assert.deepEqual(found.sort(), ['file1', 'file3', 'file4', 'file5']);
+  const found = ['file1', 'file3', 'file4', 'file5'];
+  for (let start = 0; start < 2; start++)
+    assert.deepEqual(Object.keys(listAfter(folder, disk)).sort(), found);
+});
+
+test('the list of earlier releases is taken in with all changes since, also from a damaged one', (t) => {
+  const old = Array.from({ length: 20_000 }, (_, n): [string, MediaIndexEntry] => [
+    `m${n}`,
+    { path: '/files', bytes: 1, at: n, mime: '"m":{"path":","', nonce: 'x'.repeat(400) },
+  ]);
+  const list = JSON.stringify(Object.fromEntries(old));
+  const log = (base: string, ...lines: string[]) =>
+    `${[JSON.stringify(hashOf(base)), ...lines].join('\n')}\n`;
+  const entry = { path: '/files', bytes: 1, at: 1 };
+  const added = (id: string) => JSON.stringify([id, entry]);
+  const changes = log(list, '["m1",null]', added('new'), '\0\0\0"spoiled"', '["m2",nu');
+  const later = JSON.stringify({ later: entry });
+  for (const [files, size, present] of [
+    [{ '': list, '.log': changes }, 20_000, ['new', 'm2']],
+    // A crash has come between the new list and its log.
+    [{ '': later, '.log': changes, '.previous': list }, 1, ['later']],
+    [
+      { '': '{"m1":', '.log': log(later, added('newer')), '.previous': list, '.log.previous': changes },
+      20_001,
+      ['new', 'newer'],
+    ],
+  ] as const) {
+    const folder = emptyFolder(t);
+    for (const [end, text] of Object.entries(files)) writeFileSync(join(folder, JSON_FILE + end), text);
+    const found = listAfter(folder);
+    assert.equal(Object.keys(found).length, size);
+    for (const id of present) assert.ok(found[id], id);
+    if (found.m9) assert.deepEqual(found.m9, { ...old[9]?.[1], la: 9 });
+    assert.ok(!existsSync(join(folder, JSON_FILE)));
+  }
+});
+
+test('of a damaged list all is kept that can be read, and the rest is as in the last snapshot', (t) => {
+  const folder = emptyFolder(t);
+  const file = join(folder, INDEX_FILE);
+  const list = new MediaIndex(file);
+  const add = (id: string) => list.set(id, { path: folder, bytes: 1, at: 1, nonce: 'x'.repeat(1000) });
+  const ids = Array.from({ length: 2000 }, (_, n) => `m${n}`);
+  list.transaction(() => ids.forEach(add));
+  list.database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  mkdirSync(join(folder, 'backups'));
+  for (const at of [1, 2]) copyFileSync(file, join(folder, 'backups', `media-index-${at}.sqlite`));
+  writeFileSync(join(folder, 'backups', 'media-index-1.sqlite'), '');
+  add('new');
+  list.close();
+  damage(file);
+  assert.deepEqual(new Set(Object.keys(listAfter(folder))), new Set([...ids, 'new']));
+  const isAside = (name: string) => name.includes('.damaged-');
+  assert.equal(readdirSync(folder).filter(isAside).length, 1);
 });

@@ -198,7 +198,10 @@ test('the homes of groups are asked for their periods before anything is deleted
   }
   clock.now += 2 * DAY;
   await pruningArea(server).jobs?.[0]?.run();
-  assert.deepEqual([...storage.index.keys()], ['kept']);
+  assert.deepEqual(
+    Array.from(storage.index, ([id]) => id),
+    ['kept'],
+  );
 });
 
 test('a group that everybody has left goes after half a year, unless its owner has opened it since', async (t) => {
@@ -227,7 +230,10 @@ test('a group that everybody has left goes after half a year, unless its owner h
       [false, 0],
     ],
   );
-  assert.deepEqual([...storage.index.keys()], ['opened']);
+  assert.deepEqual(
+    Array.from(storage.index, ([id]) => id),
+    ['opened'],
+  );
 });
 
 test('files of direct chats go when those who read them here have ended their accounts', async (t) => {

@@ -7,13 +7,16 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DAY_MS } from '@tarvesk/basics';
+import { copyDatabase } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { createServer } from '@tarvesk/server';
 import { WebSocket } from 'ws';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { freePort, listen } from '../../../../tests/ports.ts';
+import { JSON_FILE } from '../src/backups/json-list.ts';
 import { restoreList } from '../src/backups/media-list.ts';
 import { makeRoom } from '../src/rooms/index.ts';
+import { INDEX_FILE, MediaIndex } from '../src/storage/index.ts';
 
 const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
 
@@ -105,10 +108,7 @@ test('the saved settings of the administrator come before the configuration, and
 test('no file is forgotten, whatever becomes of the folders for files', async (t) => {
   const [folder, disk] = [emptyFolder(t), join(emptyFolder(t), 'disk')];
   const own = join(folder, 'media');
-  const [list, former] = [own, disk].map((place) => join(place, 'tarvesk-media-index.json')) as [
-    string,
-    string,
-  ];
+  const [list, former] = [join(own, INDEX_FILE), join(disk, JSON_FILE)];
   const stored: string[] = [];
   async function openWith(storagePaths: string[], isWhole = true): Promise<void> {
     const { server } = await start(t, folder, 'one.test', { storagePaths });
@@ -117,12 +117,14 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
       await (file ?? assert.fail(`${id}: ${storagePaths}`)).close();
     }
     stored.push(server.storage.putRaw(`file${stored.length}`, new Uint8Array(9)));
-    await server.storage.copyIndex(join(folder, 'copy'));
+    // As each snapshot does.
+    const { index, indexCopy } = server.storage;
+    for (const to of [join(folder, 'copy'), indexCopy]) if (to) await copyDatabase(index.file, to);
     server.closeAll();
     await server.closed;
   }
   const lose = (file: string) => {
-    for (const end of ['', '.previous', '.log', '.log.previous']) rmSync(file + end, { force: true });
+    for (const end of ['', '.previous']) rmSync(file + end, { force: true });
   };
   symlinkSync(own, join(folder, 'link'));
   for (const paths of [[own], [`${own}/`], [join(folder, 'link')], [disk, own]]) await openWith(paths);
@@ -135,10 +137,13 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
     await openWith([disk, own]);
   }
 
-  // Earlier versions had the list in the first folder, and have left an old one behind.
-  renameSync(list, former);
+  // Earlier releases had the list in the first folder, as text, and have left an old one behind.
+  const last = new MediaIndex(list);
+  writeFileSync(former, JSON.stringify(Object.fromEntries(last)));
+  last.close();
   lose(list);
-  writeFileSync(list, '{}');
+  lose(join(disk, INDEX_FILE));
+  writeFileSync(join(own, JSON_FILE), '{}');
   await openWithoutDisk();
   await openWithoutDisk();
 
@@ -147,10 +152,9 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   await openWith([disk, own]);
 
   // All is lost but a snapshot.
-  lose(list);
-  lose(former);
+  for (const place of [own, disk]) for (const name of [INDEX_FILE, JSON_FILE]) lose(join(place, name));
   mkdirSync(join(folder, 'backups'));
-  const copy = join(folder, 'backups', 'media-index-1.json');
+  const copy = join(folder, 'backups', 'media-index-1.sqlite');
   renameSync(join(folder, 'copy'), copy);
   await openWithoutDisk();
 
@@ -160,7 +164,6 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   const { server } = await start(t, folder, 'one.test', { storagePaths: [disk, own] });
   rmSync(own, { recursive: true });
   renameSync(`${own}-away`, own);
-  await server.storage.media.rewrite();
   server.closeAll();
   await server.closed;
   await openWith([disk, own]);
@@ -169,8 +172,9 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   rmSync(own, { recursive: true });
   rmSync(disk, { recursive: true });
   restoreList(copy, own, [own, disk], () => {});
-  const left = Object.values(JSON.parse(readFileSync(list, 'utf8')) as Record<string, { path: string }>);
-  assert.deepEqual([...new Set(left.map(({ path }) => path))], [disk]);
+  const left = new MediaIndex(list);
+  assert.deepEqual([...new Set([...left].map(([, { path }]) => path))], [disk]);
+  left.close();
 });
 
 test('after a change of domain people keep their names, and an administrator’s means nobody else', async (t) => {

@@ -1,34 +1,53 @@
-/** A process that copies the database while the server goes on writing to it. */
-import { statSync } from 'node:fs';
+/** A process that copies the databases while the server goes on writing to them. */
+import { copyFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { errorMessage } from '@tarvesk/basics';
-import { copyDatabase } from '@tarvesk/platform';
+import { AppError, errorMessage } from '@tarvesk/basics';
+import { copyDatabase, isDatabaseBroken, isDiskFull } from '@tarvesk/platform';
 import { addBots, BOTS_FILE } from '../bots/copy.ts';
+import { damageMark } from './snapshot.ts';
 
-export interface CopyTask {
+interface Copy {
   readonly src: string;
   readonly dst: string;
-  /** The newest snapshot so far. */
+  /** The newest one so far. */
   readonly before: string | undefined;
+}
+
+export interface CopyTask {
+  readonly database: Copy | undefined;
+  readonly list: Copy;
 }
 
 /** Null after each piece; at last what the snapshot lacks, or why there is none. */
 export type CopyNews = null | { bytes: number; damage: string | null } | { error: string };
 
-const { src, dst, before } = JSON.parse(process.argv[2] ?? '') as CopyTask;
+const { database, list } = JSON.parse(process.argv[2] ?? '') as CopyTask;
 const tell = (news: CopyNews) => process.send?.(news);
+const go = () => tell(null);
 // The server was killed.
 process.once('disconnect', () => process.exit());
 
 try {
-  await copyDatabase(src, dst, () => tell(null));
-  let damage: string | null = null;
-  try {
-    await addBots(dst, join(dirname(src), BOTS_FILE), before);
-  } catch (error) {
-    damage = `боты не скопированы: ${errorMessage(error)}`;
+  const damages: string[] = [];
+  if (database) {
+    await copyDatabase(database.src, database.dst, go);
+    try {
+      await addBots(database.dst, join(dirname(database.src), BOTS_FILE), database.before);
+    } catch (error) {
+      damages.push(`боты не скопированы: ${errorMessage(error)}`);
+    }
   }
-  tell({ bytes: statSync(dst).size, damage });
+  try {
+    // After the database: whatever has moved to the drive until now is found again.
+    await copyDatabase(list.src, list.dst, go);
+  } catch (error) {
+    if (isDiskFull(error)) throw error;
+    damages.push(`список файлов не скопирован, перезапустите сервер: ${errorMessage(error)}`);
+    if (error instanceof AppError || isDatabaseBroken(error)) writeFileSync(damageMark(list.src), '');
+    rmSync(list.dst, { force: true });
+    if (list.before) copyFileSync(list.before, list.dst);
+  }
+  tell({ bytes: database ? statSync(database.dst).size : 0, damage: damages.join('; ') || null });
 } catch (error) {
   tell({ error: errorMessage(error) });
 }

@@ -172,7 +172,7 @@ export function createBackups(needs: BackupNeeds) {
       let local: Snapshot;
       try {
         local = fresh || !newest || isOutdated(newest, isWanted) ? await runLocal() : newest;
-        if (local === newest) await snapshots.renewIndex(local);
+        if (local === newest) problem ??= (await snapshots.renewIndex(local)).damage;
         if (isWanted) coveredAt = local.at;
       } catch (error) {
         runState.lastError = errorMessage(error);

@@ -1,15 +1,159 @@
 /** The list of media files, made again from its copies. It leads to the files on the drive and on all disks. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
-import { join } from 'node:path';
-import { readBytesIfPresent, writeFileAtomic } from '@tarvesk/platform';
-import { INDEX_FILE, MediaIndex, type MediaIndexEntry, parseIndex, toBytes } from '../storage/index.ts';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { errorMessage } from '@tarvesk/basics';
+import { isDatabaseBroken, openSqlite, replaceFile, syncFolder } from '@tarvesk/platform';
+import { entryIn, INDEX_COPY, INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
+import { replaceByLink } from '../storage/links.ts';
+import { JSON_FILE, type Listed, readJsonList } from './json-list.ts';
+import { damageMark } from './snapshot.ts';
 
-const COPY = /^media-index-(\d+)\.json$/;
+type Log = (line: string) => void;
 
-type List = ReadonlyMap<string, MediaIndexEntry>;
+/** Those that belong to snapshots. */
+const COPY = /^media-index-\d+\.(?:sqlite|json)$/;
+/** What may lie beside a database belongs to it. */
+const BESIDE = ['-wal', '-shm'];
 
-const lastChangeIn = (list: List): number =>
-  list.values().reduce((last, { at, cold }) => Math.max(last, at, cold?.at ?? 0), 0);
+export const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
+
+function isDatabase(file: string): boolean {
+  if (!existsSync(file)) return false;
+  const [list, start] = [openSync(file, 'r'), Buffer.alloc(6)];
+  readSync(list, start);
+  closeSync(list);
+  return start.toString() === 'SQLite';
+}
+
+/** Of a damaged one as much as can be read: what lies behind the broken part is reached from the other end. */
+function* readDatabase(file: string): Generator<Listed> {
+  const list = openSqlite(file);
+  for (const order of ['ASC', 'DESC']) {
+    try {
+      const rows = list.prepare(`SELECT * FROM files ORDER BY n ${order}`).iterate();
+      for (const row of rows) yield [String(row.id), entryIn(row)];
+      break;
+    } catch (error) {
+      console.error(`${file}: ${errorMessage(error)}`);
+    }
+  }
+  list.close();
+}
+
+const readList = (file: string): Generator<Listed> => (isDatabase(file) ? readDatabase : readJsonList)(file);
+
+/** The list that lies there, or else its copy, and that of earlier releases. */
+export function listsIn(folder: string): string[] {
+  const own = [INDEX_FILE, INDEX_COPY].map((name) => join(folder, name)).find(existsSync);
+  const former = join(folder, JSON_FILE);
+  const hasFormer = existsSync(former) || existsSync(`${former}.previous`);
+  return [...(own ? [own] : []), ...(hasFormer ? [former] : [])];
+}
+
+/** Where files are, by the lists in `folder`. */
+export const placesIn = (folder: string): Set<string> =>
+  new Set(
+    listsIn(folder)
+      .values()
+      .flatMap(readList)
+      .map(([, { path }]) => path),
+  );
+
+/** In the place of what is there, once it is whole. */
+function writeList(file: string, fill: (list: MediaIndex) => void): void {
+  const half = `${file}.new`;
+  const clear = (name: string, ends = BESIDE) => {
+    for (const end of ends) rmSync(name + end, { force: true });
+  };
+  clear(half, ['', ...BESIDE]);
+  const list = new MediaIndex(half);
+  try {
+    // Of a half one nothing is needed.
+    list.database.db.exec('PRAGMA journal_mode = MEMORY; PRAGMA cache_size = -200000');
+    list.transaction(() => fill(list), true);
+    list.close();
+    clear(file);
+    replaceFile(half, file);
+    syncFolder(dirname(file));
+  } finally {
+    list.close();
+    clear(half, ['', ...BESIDE]);
+  }
+}
+
+const lastChangeIn = (file: string): number =>
+  readList(file).reduce((last, [, { at, cold }]) => Math.max(last, at, cold?.at ?? 0), 0);
+
+/** When the last file was stored that both know. */
+const lastSharedBy = (all: MediaIndex, file: string): number =>
+  readList(file).reduce((last, [id, { at }]) => (all.get(id)?.at === at ? Math.max(last, at) : last), 0);
+
+interface Gathering {
+  /** Of this list only a part may be left: the copies have the rest. */
+  damaged?: string | undefined;
+  /** A folder for files that is gone for good. */
+  lost?: string | undefined;
+  /** Looks for a file elsewhere, and gives the folder where it is now. */
+  bring?: (id: string, entry: MediaIndexEntry) => string | undefined;
+}
+
+/**
+ * One list of all files that are known, in `folder`: from `copies`, and from what lies there and in `paths`, the folders for files,
+ * which may have had other names. The newest list is right, but may have begun without the others: a file that is still there was not
+ * deleted. Of the drive alone that can't be seen: there, what is older than the last file that both know was known to both, and
+ * deleted since.
+ */
+export function gatherList(
+  copies: readonly string[],
+  folder: string,
+  paths: readonly string[],
+  log: Log,
+  { damaged, lost, bring = () => undefined }: Gathering = {},
+): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const files = [...new Set([...[folder, ...paths].flatMap(listsIn), ...copies])];
+  if (files.length === 0) return;
+  const changes = new Map(files.map((file) => [file, file === damaged ? Infinity : lastChangeIn(file)]));
+  files.sort((one, two) => (changes.get(two) ?? 0) - (changes.get(one) ?? 0));
+  let [known, missing] = [0, 0];
+  writeList(join(folder, INDEX_FILE), (all) => {
+    for (const file of files) {
+      const takesAll = known === 0 || (damaged !== undefined && copies.includes(file));
+      const shared = takesAll ? 0 : lastSharedBy(all, file);
+      for (const [id, entry] of readList(file)) {
+        if (all.has(id)) continue;
+        const present = [...paths, entry.path].find((place) => isThere(id, place));
+        const path = present ?? (entry.local === false ? undefined : bring(id, entry));
+        if (!takesAll && !path && !(entry.cold && entry.at > shared)) continue;
+        known++;
+        if (path) all.set(id, { ...entry, path });
+        else if (entry.cold) all.set(id, { ...entry, path: folder, local: false });
+        else {
+          missing++;
+          // It would take up room. Another disk may be there again later.
+          if (entry.path !== lost) all.set(id, entry);
+        }
+      }
+    }
+  });
+  log(`список файлов собран в ${folder}: ${known}, из них нет на месте: ${missing}`);
+}
+
+export function restoreList(copy: string, folder: string, paths: readonly string[], log: Log): void {
+  const present = [INDEX_FILE, JSON_FILE].map((name) => join(folder, name)).find(existsSync);
+  if (present) log(`${present}: цел, остаётся как есть`);
+  else gatherList([copy], folder, paths, log, { lost: folder });
+}
 
 /** One folder may have several names: links, mounts, a slash at the end. */
 function isSame(file: string, other: string): boolean {
@@ -17,100 +161,49 @@ function isSame(file: string, other: string): boolean {
   return one !== undefined && one.ino === two?.ino && one.dev === two.dev;
 }
 
-/** The copy that lies there where the list itself does not. */
-export const listIn = (folder: string): List => new MediaIndex(join(folder, INDEX_FILE)).entries;
-
-const PLACE = Buffer.from('"path":"');
-
-/** Where files are, by the lists in `folder`. As entries these would take as much memory as the server that runs beside. */
-export function placesIn(folder: string): Set<string> {
-  const places = new Set<string>();
-  for (const name of readdirSync(folder)) {
-    const list = readFileSync(join(folder, name));
-    for (let at = list.indexOf(PLACE); at >= 0; at = list.indexOf(PLACE, at)) {
-      at += PLACE.length;
-      places.add(list.toString('utf8', at, list.indexOf('"', at)));
-    }
+function isDamaged(list: string): boolean {
+  if (!existsSync(list) || existsSync(damageMark(list))) return existsSync(list);
+  const database = openSqlite(list);
+  try {
+    // Reads each file's row.
+    database.prepare('SELECT max(bytes) FROM files').get();
+    return false;
+  } catch (error) {
+    // Whatever else is wrong, such as a full disk, is told when the server opens it.
+    return isDatabaseBroken(error);
+  } finally {
+    database.close();
   }
-  return places;
-}
-
-/** `copy` may be missing: then nothing was stored yet. An operator's own may end in the middle. */
-const readCopy = (copy: string): List => parseIndex(readBytesIfPresent(copy)) ?? new Map();
-
-export const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
-
-/**
- * The newer one is right, but may have begun without the other: a file that is still there was not deleted. Of the drive alone
- * that can't be seen: there, what is older than the last file that both know was known to both, and deleted since.
- */
-function joined(one: List, two: List): List {
-  const [older, newer] = lastChangeIn(two) >= lastChangeIn(one) ? [one, two] : [two, one];
-  const shared = older
-    .entries()
-    .reduce((last, [id, { at }]) => (newer.get(id)?.at === at ? Math.max(last, at) : last), 0);
-  const left = older
-    .entries()
-    .filter(([id, { path, cold, at }]) => !newer.has(id) && ((cold && at > shared) || isThere(id, path)));
-  return new Map([...left, ...newer]);
-}
-
-/** One list of all that are known. `paths`: the folders for files, which may have had other names. `lost`: one that is gone for good. */
-export function gatherList(
-  copy: List,
-  folder: string,
-  paths: readonly string[],
-  log: (line: string) => void,
-  lost?: string,
-): void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const places = [...new Set([folder, ...paths])].filter(existsSync);
-  const known = places.reduce((list, place) => joined(list, listIn(place)), copy);
-  if (known.size === 0) return;
-  let missing = 0;
-  const entries = [...known].flatMap(([id, entry]): [string, MediaIndexEntry][] => {
-    const path = [...paths, entry.path].find((place) => isThere(id, place));
-    if (path) return [[id, { ...entry, path }]];
-    if (entry.cold) return [[id, { ...entry, path: folder, local: false }]];
-    missing++;
-    // It would take up room. Another disk may be there again later.
-    return entry.path === lost ? [] : [[id, entry]];
-  });
-  writeFileAtomic(join(folder, INDEX_FILE), toBytes(entries));
-  log(`список файлов собран в ${folder}: ${known.size}, из них нет на месте: ${missing}`);
-}
-
-export function restoreList(
-  copy: string,
-  folder: string,
-  paths: readonly string[],
-  log: (line: string) => void,
-): void {
-  const target = join(folder, INDEX_FILE);
-  if (existsSync(target)) log(`${target}: цел, остаётся как есть`);
-  else gatherList(readCopy(copy), folder, paths, log, folder);
 }
 
 /**
- * The list lies with the database, whatever becomes of the disks for files. Earlier versions had it in the first folder for
- * files; it may also be lost, and without a copy the server would forget what it has on the drive as well.
+ * The list lies with the database, whatever becomes of the disks for files. Earlier releases had another one, also in the first folder
+ * for files; it may also be lost, and without a copy the server would forget what it has on the drive as well.
  */
-export function bringBackList(
-  folder: string,
-  paths: readonly string[],
-  backups: string,
-  log: (line: string) => void,
-): void {
-  const target = join(folder, INDEX_FILE);
-  const isLost = !existsSync(target);
-  const former = paths
-    .map((path) => join(path, INDEX_FILE))
-    .filter((file) => existsSync(file) && !isSame(file, target));
+export function bringBackList(folder: string, paths: readonly string[], backups: string, log: Log): void {
+  const [list, own] = [join(folder, INDEX_FILE), join(folder, JSON_FILE)];
+  const isBroken = isDamaged(list);
+  if (isBroken) {
+    const aside = `${list}.damaged-${Date.now()}`;
+    replaceByLink(list, aside);
+    log(`⚠ ${list} повреждён и отложен как ${aside}`);
+  }
+  const isLost = isBroken || !existsSync(list);
+  const former = [folder, ...paths]
+    .flatMap((place) => [join(place, JSON_FILE), join(place, INDEX_FILE)])
+    .filter((file) => existsSync(file) && !isSame(file, list));
   if (!isLost && former.length === 0) return;
-  const names = isLost && existsSync(backups) ? readdirSync(backups) : [];
-  const times = names.flatMap((name) => Number(COPY.exec(name)?.[1]) || []);
-  const newest = readCopy(join(backups, `media-index-${Math.max(...times)}.json`));
-  gatherList(newest, folder, paths, log);
-  for (const name of former.flatMap((file) => [file, `${file}.log`]))
-    if (existsSync(name)) renameSync(name, `${name}.previous`);
+  if (!existsSync(list) && former.length > 0 && former.every((file) => isSame(file, own))) {
+    writeList(list, (all) => {
+      for (const [id, entry] of readList(own)) all.set(id, entry);
+    });
+  } else {
+    const others = isLost && !existsSync(own) && existsSync(backups) ? readdirSync(backups) : [];
+    const copies = others.filter((name) => COPY.test(name)).sort();
+    const newest = copies.slice(-1).map((name) => join(backups, name));
+    gatherList(newest, folder, paths, log, { damaged: isBroken ? list : undefined });
+    rmSync(damageMark(list), { force: true });
+  }
+  for (const file of former)
+    for (const name of [file, `${file}.log`]) if (existsSync(name)) renameSync(name, `${name}.previous`);
 }

@@ -18,7 +18,7 @@ import type { Config } from '../config/index.ts';
 import { identityFileIn } from '../identity.ts';
 import { databaseOf, dataFolder, mediaFolders } from '../runtime/settings.ts';
 import { INDEX_FILE } from '../storage/index.ts';
-import { gatherList, isThere, listIn, placesIn } from './media-list.ts';
+import { gatherList, isThere, listsIn, placesIn } from './media-list.ts';
 
 /** Its name in a copy, whatever the settings call it. */
 export const DATABASE = 'store.sqlite';
@@ -64,10 +64,16 @@ function copyBlob(from: string, to: string, former: string): void {
   }
 }
 
-/** First the changes, then the list: it has those that go into it meanwhile. */
-function copyList(from: string, to: string): void {
-  for (const end of ['.log.previous', '.previous', '.log', ''])
-    copyFile(join(from, INDEX_FILE + end), join(to, INDEX_FILE + end));
+/** One that is damaged is as in the copy before: it must not end all copies. */
+async function copyList(from: string, to: string, former: string): Promise<void> {
+  try {
+    await copyDatabase(from, to);
+  } catch (error) {
+    if (isDiskFull(error) || !existsSync(from)) throw error;
+    rmSync(to, { force: true });
+    copyFile(former, to);
+    console.error(`список файлов взят из прежней копии: ${errorMessage(error)}`);
+  }
 }
 
 async function copyServer(cfg: Config, copy: string, former: string): Promise<void> {
@@ -85,9 +91,8 @@ async function copyServer(cfg: Config, copy: string, former: string): Promise<vo
 
   const [media, copied] = [mediaIn(folder), mediaIn(copy)];
   mkdirSync(copied, { mode: 0o700 });
-  copyList(media, copied);
   // An administrator may have added some, and files also stay in those that nobody names any more.
-  const present = [...placesIn(copied)].filter((path) => statSync(path, { throwIfNoEntry: false }));
+  const present = [...placesIn(media)].filter((path) => statSync(path, { throwIfNoEntry: false }));
   for (const path of new Set([media, ...mediaFolders(cfg, []), ...present].map((name) => resolve(name)))) {
     const within = path === resolve(media) ? 'media' : path;
     const target = join(copy, within);
@@ -97,7 +102,7 @@ async function copyServer(cfg: Config, copy: string, former: string): Promise<vo
       if (name.endsWith('.blob')) copyBlob(join(path, name), join(target, name), join(former, within, name));
   }
   // At last where the files are now.
-  copyList(media, copied);
+  await copyList(join(media, INDEX_FILE), join(copied, INDEX_FILE), join(mediaIn(former), INDEX_FILE));
 }
 
 /** `disk` has to be mounted: else the copies would go on to the server's own disk, and be lost with it. */
@@ -140,20 +145,15 @@ export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => v
   const media = mediaIn(dataFolder(cfg));
   const paths = mediaFolders(cfg, []);
   for (const path of [media, ...paths]) mkdirSync(path, { recursive: true, mode: 0o700 });
-  const isListLost = !existsSync(join(media, INDEX_FILE));
-  const own = listIn(media);
-  // A database that was put aside has none.
-  const copied = existsSync(mediaIn(copy)) ? listIn(mediaIn(copy)) : own;
-  for (const [id, entry] of copied) {
-    const { path, local } = own.get(id) ?? entry;
-    const present = [...paths, path].find((place) => isThere(id, place));
-    const from = [mediaIn(copy), join(copy, entry.path)].find((place) => isThere(id, place));
-    if (present) entry.path = present;
-    else if (from && local !== false) {
-      // On another machine its disk may have another name.
-      entry.path = existsSync(path) ? path : (paths[0] ?? media);
-      copyFile(join(from, `${id}.blob`), join(entry.path, `${id}.blob`));
-    }
+  const isListLost = listsIn(media).length === 0;
+  const saved = [mediaIn(copy), ...[...placesIn(mediaIn(copy))].map((path) => join(copy, path))];
+  function bring(id: string, { path }: { path: string }): string | undefined {
+    const from = saved.find((place) => isThere(id, place));
+    if (!from) return undefined;
+    // On another machine its disk may have another name.
+    const to = existsSync(path) ? path : (paths[0] ?? media);
+    copyFile(join(from, `${id}.blob`), join(to, `${id}.blob`));
+    return to;
   }
-  gatherList(copied, media, paths, log, isListLost ? media : undefined);
+  gatherList(listsIn(mediaIn(copy)), media, paths, log, { lost: isListLost ? media : undefined, bring });
 }

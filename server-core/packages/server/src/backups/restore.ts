@@ -92,8 +92,10 @@ async function writeFiles(
 function copySnapshot(snapshot: string, files: Files): void {
   copyFileSync(snapshot, files.database);
   const at = /store-(\d+)\.db$/.exec(snapshot)?.[1];
-  const index = join(dirname(snapshot), `media-index-${at}.json`);
-  if (existsSync(index)) copyFileSync(index, files.index);
+  const index = ['sqlite', 'json']
+    .map((kind) => join(dirname(snapshot), `media-index-${at}.${kind}`))
+    .find(existsSync);
+  if (index) copyFileSync(index, files.index);
 }
 
 const edKeyIn = (identity: string): unknown => fieldsOf(JSON.parse(identity)).edPub;
@@ -156,7 +158,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
   const folder = dirname(target);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const unlock = lockDataFolder(folder);
-  const files = { database: join(folder, '.restored.sqlite'), index: join(folder, '.restored-index.json') };
+  const files = { database: join(folder, '.restored.sqlite'), index: join(folder, '.restored-index') };
   const clear = () => {
     for (const file of [files.index, ...['', '-wal', '-shm'].map((end) => files.database + end)]) {
       rmSync(file, { force: true });

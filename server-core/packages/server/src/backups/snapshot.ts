@@ -1,7 +1,7 @@
 /** Snapshots on the server's own disk: the database with the index of the media files. */
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { copyFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { AppError, DAY_MS, HOUR_MS } from '@tarvesk/basics';
@@ -33,6 +33,9 @@ export interface NewSnapshot extends Snapshot {
   damage: string | null;
 }
 
+/** Left by whoever copies the list of files: he looks at all of it, which a start has no time for. */
+export const damageMark = (list: string): string => `${list}.broken`;
+
 /** From one snapshot to the next: an hour, longer for a large database, at most a day. */
 export const pauseAfter = ({ bytes }: Pick<Snapshot, 'bytes'>): number =>
   Math.min(Math.max(bytes / BYTES_AN_HOUR, 1) * HOUR_MS, DAY_MS);
@@ -58,7 +61,7 @@ function copyInProcess(
         copier.kill('SIGKILL');
         fail(new AppError('снимок базы: таймаут'));
       },
-      SILENT_MS + statSync(task.src).size / LEAST_BYTES_A_MS,
+      SILENT_MS + statSync((task.database ?? task.list).src).size / LEAST_BYTES_A_MS,
     );
     copier.once('error', fail);
     // After its last message.
@@ -76,9 +79,14 @@ function copyInProcess(
   });
 }
 
+async function replaceCopy(from: string, to: string): Promise<void> {
+  await copyFile(from, `${to}.new`);
+  await rename(`${to}.new`, to);
+}
+
 interface SnapshotNeeds {
   store: Pick<Store, 'dbPath'>;
-  storage: Pick<StorageManager, 'copyIndex'>;
+  storage: Pick<StorageManager, 'indexCopy'> & { index: Pick<StorageManager['index'], 'file'> };
   dir: string;
   now: () => number;
   freeBytes?: (dir: string) => number;
@@ -87,7 +95,7 @@ interface SnapshotNeeds {
 export function createSnapshots(needs: SnapshotNeeds) {
   const { store, storage, dir, now, freeBytes = (folder) => diskOf(folder).free } = needs;
   const ending = new AbortController();
-  const indexFile = (at: number): string => join(dir, `media-index-${at}.json`);
+  const indexFile = (at: number): string => join(dir, `media-index-${at}.sqlite`);
 
   function names(): string[] {
     return existsSync(dir) ? readdirSync(dir) : [];
@@ -111,7 +119,8 @@ export function createSnapshots(needs: SnapshotNeeds) {
 
   async function drop(old: Snapshot): Promise<void> {
     await remove(old.file);
-    await remove(indexFile(old.at));
+    // Earlier releases have written text.
+    for (const end of ['sqlite', 'json']) await remove(join(dir, `media-index-${old.at}.${end}`));
   }
 
   /** Old snapshots go while room is short, but none when that would not be enough. The newest one stays. */
@@ -128,6 +137,24 @@ export function createSnapshots(needs: SnapshotNeeds) {
     }
   }
 
+  /** The list of files, after the database if that is to be copied as well. */
+  async function copy(at: number, database?: CopyTask['database']) {
+    const dst = join(dir, `.tmp-${at}.db-index`);
+    const before = list()
+      .map((snapshot) => indexFile(snapshot.at))
+      .find(existsSync);
+    const task = { database, list: { src: storage.index.file, dst, before } };
+    try {
+      const done = await copyInProcess(task, ending.signal);
+      // The disk may be away.
+      if (storage.indexCopy) await replaceCopy(dst, storage.indexCopy).catch(() => {});
+      if (existsSync(dst)) renameSync(dst, indexFile(at));
+      return done;
+    } finally {
+      await remove(dst);
+    }
+  }
+
   return {
     dir,
     list,
@@ -138,7 +165,7 @@ export function createSnapshots(needs: SnapshotNeeds) {
       existsSync(indexFile(at)) ? indexFile(at) : null,
 
     /** Files move to the drive between two snapshots as well, and only the list leads to them. */
-    renewIndex: ({ at }: Pick<Snapshot, 'at'>): Promise<void> => storage.copyIndex(indexFile(at)),
+    renewIndex: ({ at }: Pick<Snapshot, 'at'>) => copy(at),
 
     async make(): Promise<NewSnapshot> {
       mkdirSync(dir, { recursive: true, mode: 0o700 });
@@ -148,10 +175,11 @@ export function createSnapshots(needs: SnapshotNeeds) {
       const at = now();
       const [temporary, file] = [join(dir, `.tmp-${at}.db`), join(dir, `store-${at}.db`)];
       try {
-        const task = { src: store.dbPath, dst: temporary, before: list()[0]?.file };
-        const { bytes, damage } = await copyInProcess(task, ending.signal);
-        // After the database: whatever has moved to the drive until now is found again.
-        await storage.copyIndex(indexFile(at));
+        const { bytes, damage } = await copy(at, {
+          src: store.dbPath,
+          dst: temporary,
+          before: list()[0]?.file,
+        });
         renameSync(temporary, file);
         const snapshot = { file, at, bytes, damage };
         for (const old of list().slice(keptWith(snapshot))) await drop(old);

@@ -5,7 +5,7 @@
 import { every, type PeriodicJob, within } from '@tarvesk/basics';
 import type { DriveNodes } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
-import type { ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
+import type { ColdDescriptor } from '../storage/index.ts';
 import { Failures } from './failures.ts';
 import { createOwnChunks } from './fleet.ts';
 import { createMoves } from './move.ts';
@@ -41,19 +41,6 @@ export type RunResult =
 
 const mib = (bytes: number): string => (bytes / 1024 ** 2).toFixed(1);
 
-/** Which of these chunks a file or a backup needs. */
-function namedIn(
-  entries: Iterable<MediaIndexEntry>,
-  backups: string,
-  ids: ReadonlySet<string>,
-): ReadonlySet<string> {
-  const named = new Set([...ids].filter((id) => backups.includes(id)));
-  for (const { cold } of entries) {
-    for (const { id } of cold ? (cold.chunks ?? [cold.c]) : []) if (ids.has(id)) named.add(id);
-  }
-  return named;
-}
-
 export function createColdTier(needs: TierNeeds) {
   const { rules, storage, store, federation, edPriv, getCfg, nodes, backupTimes, now, log } = needs;
   const owner = `srv:${rules.domain}`;
@@ -67,10 +54,11 @@ export function createColdTier(needs: TierNeeds) {
     owners: rules.domains.map((domain) => `srv:${domain}`),
     federation,
     confirmIndex: storage.confirmIndex,
-    named: (ids) =>
-      storage.index.size > 0
-        ? namedIn(storage.index.values(), store._meta('backup:drive') ?? '', ids)
-        : undefined,
+    named(ids) {
+      if (storage.count === 0) return undefined;
+      const backups = store._meta('backup:drive') ?? '';
+      return new Set([...ids].filter((id) => backups.includes(id) || storage.index.needsChunk(id)));
+    },
     backupTimes,
     isDouble: federation.isDouble,
     released: disks.pinRemove,
@@ -138,7 +126,7 @@ export function createColdTier(needs: TierNeeds) {
       stats.packedFiles += tally.packedFiles;
       stats.repacked += tally.repacked;
       stats.cacheDropped += tally.cacheDropped;
-      stats.groupPending = await steps.groupPending();
+      stats.groupPending = steps.groupPending();
       if (tally.moved > 0 || failures.isNews) {
         const seconds = Math.round(stats.lastDurationMs / 1000);
         log(
@@ -185,9 +173,7 @@ export function createColdTier(needs: TierNeeds) {
     async cover(): Promise<number> {
       while (running) await running.catch(() => {});
       await counted(steps.cover);
-      let alone = 0;
-      for (const { cold } of storage.index.values()) if (!cold) alone++;
-      return alone;
+      return storage.count - storage.coldCount;
     },
     /** When a file is removed that the fleet has. */
     removed(cold: ColdDescriptor, fileId: string) {

@@ -1,4 +1,5 @@
 /** Moves single files to the drive fleet, slice by slice, and gives their slices back. */
+import { isDeepStrictEqual } from 'node:util';
 import { AppError, createTurns, type Owner } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
 import { ENOUGH_COPIES } from '../drive-directory/index.ts';
@@ -57,7 +58,7 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
       for (let at = 0; at < reader.bytes; at += CHUNK) {
         const part = slice.subarray(0, Math.min(CHUNK, reader.bytes - at));
         for (let done = 0; done < part.length; ) done += await read(part.subarray(done), at + done);
-        if (storage.index.get(id) !== entry) return null;
+        if (!storage.isStill(id, entry)) return null;
         const { n, ct } = sealChunk(key, part);
         const chunk = await chunks.putChunk(ct, pin);
         stored.push({ id: chunk.id, n });
@@ -118,7 +119,8 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
 
       const safety = await safetyOfAll(cold, memo);
       // Packed anew meanwhile, or replaced: the next run looks at it again.
-      if (entry.cold !== cold || storage.index.get(id) !== entry) return 'nothing';
+      if (!storage.isStill(id, entry) || !isDeepStrictEqual(storage.index.get(id)?.cold, cold))
+        return 'nothing';
       if (safety === 'alone') return 'nothing';
       if (safety === 'safe') return storage.dropLocal(id) ? 'dropped' : 'nothing';
       // The fleet has lost it: what is here is the only copy, if it is.

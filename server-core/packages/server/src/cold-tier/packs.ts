@@ -53,7 +53,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
   function enter(
     members: readonly Member[],
     { id, ep, n, stored, pin }: StoredChunk & { n: string; pin: Pin | null },
-    describe: (member: Member) => { at: number; leaves: boolean } | null,
+    describe: (cold: ColdDescriptor | undefined) => { at: number; leaves: boolean } | null,
   ): ColdMove[] {
     const [pack, c, pinned] = [packIdOf(id), { id, n }, pin?.id ?? null];
     const alone = isAlone({ stored }) && { alone: true };
@@ -64,7 +64,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
       const [off, len] = [bytes, member.bytes.length];
       places.set(member.id, [off, len]);
       bytes += len;
-      const found = describe(member);
+      const found = describe(storage.index.get(member.id)?.cold);
       if (!found) continue;
       const cold = { pack, c, off, len, bytes: len, at: found.at, pin: pinned, ep, ...alone };
       moves.push({ id: member.id, entry: member.entry, cold, leaves: found.leaves });
@@ -133,7 +133,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
       if (members.length === 0) return [];
       const chunk = await storePack(members);
       const leaves = !stays && !isAlone(chunk);
-      return enter(members, chunk, ({ entry }) => (entry.cold ? null : { at: now(), leaves }));
+      return enter(members, chunk, (cold) => (cold ? null : { at: now(), leaves }));
     },
 
     /** Makes a pack anew from the files that are left in it. */
@@ -153,9 +153,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           return false;
         }
         // Whoever was released meanwhile, or has moved on, is not this pack's any more.
-        enter(members, chunk, ({ entry: { cold } }) =>
-          cold?.pack === packId ? { at: cold.at, leaves: false } : null,
-        );
+        enter(members, chunk, (cold) => (cold?.pack === packId ? { at: cold.at, leaves: false } : null));
       }
       store.dropPack(packId);
       releases.retire([pack.c.id]);

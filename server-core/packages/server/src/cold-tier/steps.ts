@@ -198,7 +198,7 @@ export function createSteps(parts: StepParts) {
       const { days, minBytes } = choices();
       return days === 0 ? 0 : storage.countColdCandidates({ olderThanMs: days * DAY_MS, minBytes });
     },
-    groupPending: (): Promise<number> => storage.countDriveCandidates(due()),
+    groupPending: (): number => storage.countDriveCandidates(due()),
   };
 }
 

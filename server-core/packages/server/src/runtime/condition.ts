@@ -21,7 +21,7 @@ interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
   readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck' | 'isDamaged' | 'keepReserve'>;
-  readonly storage: Pick<StorageManager, 'paths' | 'totalBytes' | 'cachedBytes' | 'maxBytes'>;
+  readonly storage: Pick<StorageManager, 'paths' | 'totalBytes' | 'cachedBytes' | 'maxBytes' | 'keepReserve'>;
   readonly backups: Pick<Backups, 'problem'>;
   readonly tlsCert: string | undefined;
   readonly now: () => number;
@@ -66,6 +66,7 @@ export function createCondition(needs: ConditionNeeds) {
     const free = bavail * bsize;
     if (free < LEAST_FREE_BYTES) return `на диске осталось ${Math.floor(free / 2 ** 20)} МБ`;
     store.keepReserve();
+    storage.keepReserve();
     // Many small files fill a disk before its bytes are used up. Where there is no such limit, `files` is 0.
     if (files > 0 && ffree < LEAST_FREE_FILES) return `на диске осталось места на ${ffree} файлов`;
     const disks = await Promise.all(storage.paths.map((path) => statfs(path).catch(() => null)));

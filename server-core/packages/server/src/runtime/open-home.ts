@@ -94,7 +94,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const paths = mediaFolders(cfg, usableFolders(adminCfg.storagePaths, log));
   for (const path of paths) requireFolder(path);
   const listFolder = join(folder, 'media');
-  bringBackList(listFolder, paths, join(folder, 'backups'), log);
+  duringLongWork(() => bringBackList(listFolder, paths, join(folder, 'backups'), log));
   bringBackBots(join(folder, 'backups'), join(folder, BOTS_FILE), log);
   const intake = createIntake({ now, disk: () => diskOf(folder), cameFrom: store.cameFrom });
   const storage = new StorageManager({

@@ -22,14 +22,19 @@ const KEPT_FROM_COPIES = 512 * 1024 * 1024;
 type Arrival = (reader: Owner) => Promise<MediaReader>;
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
-  const arrivals = new Map<MediaIndexEntry, Arrival>();
+  /** By the version of the file. */
+  const arrivals = new Map<string, Arrival>();
+  const versionOf = (id: string, { at }: MediaIndexEntry): string => `${id} ${at}`;
   const passed = new BoundedMap<string, Promise<Uint8Array>>({ ...SLICES_KEPT, now: core.now });
 
   async function fetchSlice(
-    { cold, bytes }: MediaIndexEntry,
+    id: string,
+    entry: MediaIndexEntry,
     index: number,
     reader: Owner,
   ): Promise<Uint8Array> {
+    // Asked anew each time: a pack may have been made again since.
+    const { cold, bytes } = (core.isStill(id, entry) && core.index.get(id)) || entry;
     const slice = cold && (await core.cold?.fetch(cold, index, reader));
     if (slice?.length !== sliceLength(bytes, index))
       throw new AppError('файл с Tarvesk-Drive собрался не целиком');
@@ -38,10 +43,10 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
   /** For a file that is larger than the free disk. */
   function passThrough(id: string, entry: MediaIndexEntry, reader: Owner): Arrival {
-    const { bytes, nonce = '', mime = '', at } = entry;
+    const { bytes, nonce = '', mime = '' } = entry;
     function sliceAt(index: number): Promise<Uint8Array> {
-      const name = `${id} ${at} ${index}`;
-      const slice = passed.get(name) ?? fetchSlice(entry, index, reader);
+      const name = `${versionOf(id, entry)} ${index}`;
+      const slice = passed.get(name) ?? fetchSlice(id, entry, index, reader);
       // Whoever was asked for last stays longest.
       passed.set(name, slice);
       slice.catch(() => passed.delete(name));
@@ -77,8 +82,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       const fetchSome = async (): Promise<void> => {
         for (let index = slices.next(); index !== undefined; index = slices.next()) {
           try {
-            // Asked anew each time: a pack may have been made again since.
-            const slice = await fetchSlice(entry, index, reader);
+            const slice = await fetchSlice(id, entry, index, reader);
             await core.turn(reader);
             await writeWhole(target, slice, index * COLD_CHUNK);
             slices.arrived(index);
@@ -101,7 +105,9 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       try {
         await fetchAll();
         // Deleted or replaced meanwhile: the fetched bytes belong to nothing.
-        if (core.index.get(id) !== entry) return;
+        if (!core.isStill(id, entry)) return;
+        const { cold } = core.index.get(id) ?? entry;
+        core.update(id, { path, local: true, la: core.now(), cold: cold && { ...cold, at: core.now() } });
         renameSync(file, blobFile(id, { path }));
       } catch (error) {
         slices.fail(error);
@@ -110,15 +116,12 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         space.release(file);
         deleteFile(file);
       }
-      const cold = entry.cold && { ...entry.cold, at: core.now() };
-      core.update(id, entry, { path, local: true, la: core.now(), cold });
-      core.media.commitLater();
     }
 
     // Of a failure every reader learns from the slices.
     void store()
       .catch(() => {})
-      .finally(() => arrivals.delete(entry));
+      .finally(() => arrivals.delete(versionOf(id, entry)));
     const arrival: Arrival = async (by) => {
       await slices.some();
       const arrived = blobFile(id, { path });
@@ -130,12 +133,12 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
         growth: slices,
       });
     };
-    arrivals.set(entry, arrival);
+    arrivals.set(versionOf(id, entry), arrival);
     return arrival;
   }
 
   const openArrival = (id: string, entry: MediaIndexEntry, reader: Owner): Promise<MediaReader> =>
-    (arrivals.get(entry) ?? start(id, entry, reader))(reader);
+    (arrivals.get(versionOf(id, entry)) ?? start(id, entry, reader))(reader);
 
   return {
     isLocal(id: string): boolean {

@@ -22,7 +22,7 @@ export interface MediaMeta extends Told {
 
 export type Blobs = ReturnType<typeof blobOps>;
 
-/** The index is in memory as a whole, and a part that is cut off a text keeps all of it there. */
+/** Each entry is read and written as a whole. */
 const shortOrNone = (text: string): string => (text.length > 512 ? '' : text);
 const STAGED_RE = /^([\w-]+)\.(\d+)\.new$/;
 /** Nobody else's file has such a name: an operator may name a folder that holds other things too. */
@@ -60,21 +60,15 @@ export const blobOps = (core: StorageCore, space: Space) => {
     return entry;
   }
 
-  /**
-   * The index names the staged file before it takes the old one's place: a restart in between finishes the step.
-   * `isAnnounced` when the index on disk does so already.
-   */
-  function commit(id: string, entry: MediaIndexEntry, isAnnounced = false): void {
-    const staged = stagedFile(id, entry);
+  /** The index on disk names the staged file before it takes the old one's place: a restart in between finishes the step. */
+  function commit(id: string, entry: MediaIndexEntry): void {
     const old = core.index.get(id);
-    core.replace(id, entry);
     try {
-      // A change of the old entry may have been saved since the announcement.
-      if (!isAnnounced || old) core.media.commit();
-      renameSync(staged, blobFile(id, entry));
+      core.change(() => core.replace(id, entry, old));
+      renameSync(stagedFile(id, entry), blobFile(id, entry));
+      core.index.settle(id, entry);
     } catch (error) {
-      core.replace(id, old);
-      undo(staged);
+      undo(id, entry, old);
       throw error;
     }
     if (!old) return;
@@ -83,10 +77,11 @@ export const blobOps = (core: StorageCore, space: Space) => {
   }
 
   /** The staged file may go only once the index no longer names it. */
-  function undo(staged: string): void {
+  function undo(id: string, entry: MediaIndexEntry, old: MediaIndexEntry | undefined): void {
     try {
-      core.media.commit();
-      deleteFile(staged);
+      core.change(() => core.replace(id, old));
+      core.index.settle(id, entry);
+      deleteFile(stagedFile(id, entry));
     } catch {
       // The next start decides by the index it finds.
     }
@@ -126,32 +121,30 @@ export const blobOps = (core: StorageCore, space: Space) => {
       const entry = newEntry(id, path, bytes, meta);
       const staged = stagedFile(id, entry);
       renameSync(file, staged);
-      let isAnnounced: boolean;
       try {
         // The index is about to name the file, and may be on another disk.
         await syncNames(dirname(staged));
-        isAnnounced = await core.media.announce(id, entry);
+        await core.index.announce(id, entry);
         if (isRemoved()) throw removed();
         // Others may have taken the room meanwhile.
         requireRoom(id, bytes);
       } catch (error) {
-        core.media.changed(id);
-        undo(staged);
+        undo(id, entry, core.index.get(id));
         throw error;
       }
-      commit(id, entry, isAnnounced);
+      commit(id, entry);
       return id;
     },
 
     newIncomingFile: (path: string): string => join(incomingFolder(path), `${randomHex(12)}.in`),
 
-    /** Deletes file and entry; the caller saves the index. */
+    /** Deletes file and entry. */
     removeEntry(id: string): boolean {
       const entry = core.index.get(id);
       if (!entry) return false;
       if (isLocalEntry(entry)) deleteFile(blobFile(id, entry));
       releaseCold(id, entry);
-      core.replace(id, undefined);
+      core.replace(id, undefined, entry);
       return true;
     },
 
@@ -169,13 +162,16 @@ export const blobOps = (core: StorageCore, space: Space) => {
         return entry && isLocalEntry(entry) && !isElsewhere(id, entry) ? entry : null;
       };
       const folders = new Set([path, ...core.paths, ...core.usage.keys()]);
-      let isAnyMoved = false;
-      for (const name of folders.size > 1 ? readdirSync(path) : []) {
-        const id = name.replace(/\.blob$/, '');
-        const entry = id === name ? null : named(id);
-        if (!entry || entry.path === path || !isWhole(id, entry, path)) continue;
-        core.update(id, entry, { path });
-        isAnyMoved = true;
+      if (folders.size > 1) {
+        const present = new Set(readdirSync(path));
+        const found = core.index.elsewhere(path).filter((id) => present.has(`${id}.blob`));
+        const ids = found.toArray();
+        core.change(() => {
+          for (const id of ids) {
+            const entry = named(id);
+            if (entry && isWhole(id, entry, path)) core.update(id, { path });
+          }
+        });
       }
       const incoming = incomingFolder(path);
       for (const name of readdirSync(incoming)) {
@@ -183,11 +179,10 @@ export const blobOps = (core: StorageCore, space: Space) => {
         if (!staged && !INCOMING_RE.test(name)) continue;
         const entry = named(id);
         if (entry?.at === Number(at)) {
-          core.update(id, entry, { path });
-          renameSync(join(incoming, name), blobFile(id, entry));
+          core.update(id, { path });
+          renameSync(join(incoming, name), blobFile(id, { path }));
         } else deleteFile(join(incoming, name));
       }
-      if (isAnyMoved) core.media.commitLater();
     },
   };
 };

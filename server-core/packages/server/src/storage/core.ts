@@ -2,15 +2,16 @@
 import { existsSync, mkdirSync, type StatsFs, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { MIB, type Owner } from '@tarvesk/basics';
+import { createReserve, hasNoRoom, isDiskFull } from '@tarvesk/platform';
 import { createIntake, type Intake } from '../accounts/intake.ts';
-import { ChatFiles } from './chat-files.ts';
-import { ForeignFiles, isForeign } from './foreign.ts';
+import { isForeign } from './foreign.ts';
 import {
   type ColdDescriptor,
+  type Kind,
   MediaIndex,
   type MediaIndexEntry,
-  type Sent,
-  sendingsOf,
+  PLACES,
+  placeOf,
 } from './media-index.ts';
 import { Removals } from './removals.ts';
 import { createPieceTurns } from './turns.ts';
@@ -28,7 +29,10 @@ export interface StorageOptions {
 }
 
 const DEFAULT_FOLDER = './data/media';
-export const INDEX_FILE = 'tarvesk-media-index.json';
+export const INDEX_FILE = 'tarvesk-media-index.sqlite';
+export const INDEX_COPY = `${INDEX_FILE}.previous`;
+/** As much as the log beside the index takes until it is begun anew. */
+const RESERVE_BYTES = 8 * MIB;
 
 export class StorageCore {
   readonly paths: string[];
@@ -38,20 +42,25 @@ export class StorageCore {
   readonly intake: Intake['files'];
   readonly freeIn: (folder: string) => number;
   readonly turn = createPieceTurns();
-  readonly media: MediaIndex;
-  readonly index: Map<string, MediaIndexEntry>;
+  readonly index: MediaIndex;
   /** Bytes of the local files in each folder: a pass over all of them would stop everything else. */
   readonly usage = new Map<string, number>();
   /** The part of them that belongs to files of other homeservers. */
   foreignBytes = 0;
-  readonly foreign = new ForeignFiles();
-  readonly chats = new ChatFiles();
   readonly removals: Removals;
-  /** How many cached copies there are, and their bytes. */
+  /** How many files there are, here or there. */
+  count = 0;
+  /** What the drive fleet has, and the part of it that is here as well. */
+  coldCount = 0;
+  coldBytes = 0;
   cachedCopies = 0;
+  cachedBytes = 0;
   /** How many files each user here has uploaded, by his mark. */
   readonly uploaders = new Map<string, number>();
-  cachedBytes = 0;
+  /** Takes back what was counted in a transaction that fails. */
+  #undo: (() => void)[] = [];
+  /** Whoever takes a file away has to write that down first. */
+  readonly #reserve: ReturnType<typeof createReserve>;
 
   /** Gives one slice of a file that is on the drive fleet. `reader` names for whom. */
   cold?: {
@@ -77,64 +86,85 @@ export class StorageCore {
     this.freeIn = freeIn;
     this.removals = new Removals(now);
     for (const folder of this.paths) makeFolder(folder);
-    this.media = new MediaIndex(join(listFolder ?? this.paths[0] ?? DEFAULT_FOLDER, INDEX_FILE));
-    this.index = this.media.entries;
-    for (const [id, entry] of this.index) {
-      this.#count(id, entry, 1);
-      this.foreign.add(id);
-      this.chats.add(id, sendingsOf(entry));
+    const folder = listFolder ?? this.paths[0] ?? DEFAULT_FOLDER;
+    const file = join(folder, INDEX_FILE);
+    this.#reserve = createReserve(join(incomingFolder(folder), 'reserve'), RESERVE_BYTES);
+    if (hasNoRoom(file)) this.#reserve.freeReserve();
+    this.index = new MediaIndex(file);
+    for (const { files, bytes, ...kind } of this.index.totals()) this.#count(kind, files, bytes);
+  }
+
+  #count({ path, place, by, isForeign }: Kind, files: number, bytes: number): void {
+    this.count += files;
+    if (place !== PLACES.here) {
+      this.coldCount += files;
+      this.coldBytes += bytes;
     }
+    if (place === PLACES.drive) return;
+    this.usage.set(path, (this.usage.get(path) ?? 0) + bytes);
+    if (isForeign) this.foreignBytes += bytes;
+    else this.#countUploader(by, files);
+    if (place !== PLACES.both) return;
+    this.cachedCopies += files;
+    this.cachedBytes += bytes;
   }
 
-  #count(id: string, entry: MediaIndexEntry, sign: 1 | -1): void {
-    if (!isLocalEntry(entry)) return;
-    this.usage.set(entry.path, (this.usage.get(entry.path) ?? 0) + sign * entry.bytes);
-    if (isForeign(id)) this.foreignBytes += sign * entry.bytes;
-    else this.#countUploader(entry.by ?? '', sign);
-    if (!isCachedCopy(entry)) return;
-    this.cachedCopies += sign;
-    this.cachedBytes += sign * entry.bytes;
-  }
-
-  #countUploader(mark: string, sign: 1 | -1): void {
-    const files = (this.uploaders.get(mark) ?? 0) + sign;
-    if (files > 0) this.uploaders.set(mark, files);
+  #countUploader(mark: string, files: number): void {
+    const all = (this.uploaders.get(mark) ?? 0) + files;
+    if (all > 0) this.uploaders.set(mark, all);
     else this.uploaders.delete(mark);
   }
 
+  #countEntry(id: string, entry: MediaIndexEntry | undefined, sign: 1 | -1): void {
+    if (!entry) return;
+    const { path, by = '', bytes } = entry;
+    this.#count({ path, by, place: placeOf(entry), isForeign: isForeign(id) }, sign, sign * bytes);
+  }
+
+  #exchange(id: string, old: MediaIndexEntry | undefined, entry: MediaIndexEntry | undefined): void {
+    this.#countEntry(id, old, -1);
+    this.#countEntry(id, entry, 1);
+    this.index.show(id, entry);
+  }
+
+  /** All or nothing. It is safe on the disk when this returns, unless it may wait. */
+  change<T>(work: () => T, { isSafe = true } = {}): T {
+    if (this.index.isChanging) return work();
+    this.#undo = [];
+    try {
+      return this.index.transaction(work, isSafe);
+    } catch (error) {
+      for (const undo of this.#undo.reverse()) undo();
+      throw error;
+    }
+  }
+
+  /** As `change`, for what makes room: on a full disk there is some left for it. `work` may run twice. */
+  clear<T>(work: () => T, options?: { isSafe: boolean }): T {
+    try {
+      return this.change(work, options);
+    } catch (error) {
+      if (!isDiskFull(error) || !this.#reserve.freeReserve()) throw error;
+      return this.change(work, options);
+    }
+  }
+
+  keepReserve = (): void => this.#reserve.keepReserve();
+
   /** Puts an entry in the place of another, or of none; without one the id is forgotten. */
-  replace(id: string, entry: MediaIndexEntry | undefined): void {
-    const old = this.index.get(id);
-    if (old) {
-      this.#count(id, old, -1);
-      this.chats.delete(id, sendingsOf(old));
-    }
-    if (entry) {
-      this.index.set(id, entry);
-      this.#count(id, entry, 1);
-      this.chats.add(id, sendingsOf(entry));
-      this.foreign.add(id);
-    } else {
-      this.index.delete(id);
-      this.foreign.delete(id);
-    }
-    this.media.changed(id);
+  replace(id: string, entry: MediaIndexEntry | undefined, old = this.index.get(id)): void {
+    this.change(() => this.index.set(id, entry), { isSafe: false });
+    this.#exchange(id, old, entry);
+    this.#undo.push(() => this.#exchange(id, entry, old));
   }
 
-  update(id: string, entry: MediaIndexEntry, change: Partial<MediaIndexEntry>): void {
-    this.#count(id, entry, -1);
-    Object.assign(entry, change);
-    this.#count(id, entry, 1);
-    this.media.changed(id);
+  update(id: string, change: Partial<MediaIndexEntry>): void {
+    const entry = this.index.get(id);
+    if (entry) this.replace(id, { ...entry, ...change }, entry);
   }
 
-  /** Gives a file other chats. */
-  resend(id: string, entry: MediaIndexEntry, [first, ...also]: readonly Sent[]): void {
-    this.chats.delete(id, sendingsOf(entry));
-    const { room, dm, own, msg, at: sent } = first ?? {};
-    this.update(id, entry, { room, dm, own, msg, sent, also: also.length > 0 ? also : undefined });
-    this.chats.add(id, sendingsOf(entry));
-  }
+  /** Whether the file is the same as when the entry was read. */
+  isStill = (id: string, { at }: Pick<MediaIndexEntry, 'at'>): boolean => this.index.get(id)?.at === at;
 }
 
 /** Small files use up a disk before its bytes: each that it still takes counts as so much. Without such a limit `files` is 0. */
@@ -147,12 +177,6 @@ export const limitOf = (bytes: unknown): number => (Number(bytes) > 0 ? Number(b
 export const blobFile = (id: string, { path }: { path: string }): string => join(path, `${id}.blob`);
 
 export const isLocalEntry = (entry: MediaIndexEntry): boolean => entry.local !== false;
-
-/** The drive fleet has the file as well, so that this copy may go whenever room is needed. */
-export const isCachedCopy = (entry: MediaIndexEntry): boolean =>
-  isLocalEntry(entry) && entry.cold !== undefined && !entry.cold.alone;
-
-export const readAt = ({ la, at }: MediaIndexEntry): number => la ?? at;
 
 /** A cached copy that a crash deleted before the index was saved counts as dropped. */
 export const hasFile = (id: string, entry: MediaIndexEntry): boolean =>

@@ -15,9 +15,8 @@ export class FinishedUploads {
 
   constructor({ index, now }: Pick<StorageCore, 'index' | 'now'>) {
     this.#files = new BoundedMap({ max: MAX_REMEMBERED, ttlMs: REMEMBERED_MS, now });
-    for (const [id, { up, at }] of index) {
-      if (up && at > now() - REMEMBERED_MS) this.#files.set(up, Promise.resolve(id));
-    }
+    for (const [up, id] of index.uploadsSince(now() - REMEMBERED_MS))
+      this.#files.set(up, Promise.resolve(id));
   }
 
   /** The file that the upload became, or is becoming. */

@@ -10,7 +10,8 @@ const MAX_NAME = 95;
 
 export const hashOf = (text: string | Uint8Array): string => hash('sha256', text);
 
-const nameOf = (id: string): string => (id.length > MAX_NAME ? hashOf(id) : id);
+/** What stands for an id in the names of its copies. */
+export const nameOf = (id: string): string => (id.length > MAX_NAME ? hashOf(id) : id);
 
 /** Stands for a homeserver in the names of its files. */
 export const originMark = (origin: string): string => hashOf(origin.toLowerCase()).slice(0, 32);
@@ -29,27 +30,3 @@ export const isForeign = (indexId: string): boolean => FOREIGN_RE.test(indexId);
 
 /** What all copies of a file have in common, whatever origin they came from. */
 export const sharedName = (indexId: string): string => FOREIGN_RE.exec(indexId)?.[1] ?? nameOf(indexId);
-
-/** Who deletes a file names its id alone. */
-export class ForeignFiles {
-  readonly #byName = new Map<string, string[]>();
-
-  add(indexId: string): void {
-    if (!isForeign(indexId)) return;
-    const name = sharedName(indexId);
-    const known = this.#byName.get(name);
-    if (!known) this.#byName.set(name, [indexId]);
-    else if (!known.includes(indexId)) known.push(indexId);
-  }
-
-  delete(indexId: string): void {
-    const name = sharedName(indexId);
-    const left = this.#byName.get(name)?.filter((other) => other !== indexId);
-    if (left?.length) this.#byName.set(name, left);
-    else this.#byName.delete(name);
-  }
-
-  copiesOf(id: string): readonly string[] {
-    return this.#byName.get(nameOf(id)) ?? [];
-  }
-}

@@ -1,12 +1,10 @@
 /** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
-import { copyFileSync } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
 import { blobOps } from './blobs.ts';
 import { coldOps } from './cold.ts';
-import { INDEX_FILE, makeFolder, StorageCore, type StorageOptions } from './core.ts';
+import { INDEX_COPY, makeFolder, StorageCore, type StorageOptions } from './core.ts';
 import { foreignId } from './foreign.ts';
 import { retentionOps } from './retention.ts';
 import { sendingOps } from './sendings.ts';
@@ -16,16 +14,15 @@ import { uploadOps } from './uploads.ts';
 
 export { createMediaAccess, type MediaAccess } from './access.ts';
 export type { ColdMove } from './cold.ts';
-export { INDEX_FILE, roomForFiles, type StorageOptions } from './core.ts';
+export { INDEX_COPY, INDEX_FILE, roomForFiles, type StorageOptions } from './core.ts';
 export { foreignId } from './foreign.ts';
-export { toBytes } from './index-file.ts';
 export {
   COLD_CHUNK,
   type ColdChunk,
   type ColdDescriptor,
+  entryIn,
   MediaIndex,
   type MediaIndexEntry,
-  parseIndex,
 } from './media-index.ts';
 export { type MediaReader, piecesOf } from './readers.ts';
 export type { Incoming } from './streams.ts';
@@ -76,25 +73,21 @@ export class StorageManager extends StorageCore {
   }
 
   touch(id: string): void {
-    const entry = this.index.get(id);
-    if (!entry) return;
-    this.update(id, entry, { la: this.now() });
-    this.media.commitSoon();
+    if (this.index.has(id)) this.index.touch(id, this.now());
   }
 
   /** Gives how many marks are new. They are on the disk by then: what was saved elsewhere must not go with its chat. */
   keepAll(ids: readonly string[]): number {
-    const known = ids.filter((id) => this.index.has(id));
-    let kept = 0;
-    for (const id of known) {
-      const entry = this.index.get(id);
-      if (!entry || entry.keep) continue;
-      this.update(id, entry, { keep: true });
-      kept++;
-    }
-    // Also without new marks: those of a request that failed on a full disk are not saved yet.
-    if (known.length > 0) this.media.commit();
-    return kept;
+    return this.change(() => {
+      let kept = 0;
+      for (const id of ids) {
+        const entry = this.index.get(id);
+        if (!entry || entry.keep) continue;
+        this.update(id, { keep: true });
+        kept++;
+      }
+      return kept;
+    });
   }
 
   /**
@@ -121,39 +114,26 @@ export class StorageManager extends StorageCore {
       paths: [...this.paths],
       maxBytes: this.maxBytes,
       usedBytes: this.totalBytes(),
-      count: this.index.size,
+      count: this.count,
       perPath: Object.fromEntries(this.bytesPerFolder()),
-      ...this.coldStats(),
+      coldBytes: this.coldBytes,
+      coldCount: this.coldCount,
+      cachedCount: this.cachedCopies,
     };
   }
 
-  /** The index as it is now, for a backup. */
-  async copyIndex(target: string): Promise<void> {
-    await this.media.copyTo(target);
-    const copy = this.#copyWithFiles();
-    if (copy) await copyFile(target, copy).catch(() => {});
+  /**
+   * Where files have a folder of their own, a copy of the index lies there as well: an operator may save that folder alone, or have
+   * nothing else left.
+   */
+  get indexCopy(): string | null {
+    const [folder = ''] = this.paths;
+    return folder === dirname(this.index.file) ? null : join(folder, INDEX_COPY);
   }
 
   /** Writes what is still held back; harmless to call twice. */
   close(): void {
     this.#expiry.stop();
-    this.media.close();
-    for (const end of ['', '.log']) {
-      const copy = this.#copyWithFiles(end);
-      try {
-        if (copy) copyFileSync(this.media.file + end, copy);
-      } catch {
-        // Nothing was stored yet, or the disk is away.
-      }
-    }
-  }
-
-  /**
-   * Where files have a folder of their own, the release before looks for the index there, and an operator may save that folder
-   * alone.
-   */
-  #copyWithFiles(end = ''): string | null {
-    const [folder = ''] = this.paths;
-    return folder === dirname(this.media.file) ? null : join(folder, `${INDEX_FILE}${end}.previous`);
+    this.index.close();
   }
 }

@@ -1,7 +1,7 @@
 /** Removing media whose room's or direct chat's auto-delete period is over. */
 import type { StorageCore } from './core.ts';
 import { isForeign, sharedName } from './foreign.ts';
-import type { Sent } from './media-index.ts';
+import { type Sent, sendingsOf } from './media-index.ts';
 import type { Sendings } from './sendings.ts';
 
 const ENTRIES_A_STEP = 200;
@@ -11,15 +11,14 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
   function* prune(isExpired: (sent: Sent, id: string) => boolean, sparesKept: boolean): Generator<number> {
     let seen = 0;
     let removed = 0;
-    for (const [id, { room, dm, also, keep }] of core.index) {
-      const hasChat = room || dm || also;
-      if (hasChat && !(sparesKept && keep) && withdraw(id, (sent) => isExpired(sent, id))) removed++;
+    for (const [id, entry] of core.index) {
+      const isMeant = (sent: Sent) => isExpired(sent, id);
+      const isDue = !(sparesKept && entry.keep) && sendingsOf(entry).some(isMeant);
+      if (isDue && core.clear(() => withdraw(id, isMeant), { isSafe: false })) removed++;
       if (++seen % ENTRIES_A_STEP !== 0) continue;
-      if (removed) core.media.commitLater();
       yield removed;
       removed = 0;
     }
-    if (removed) core.media.commitLater();
     yield removed;
   }
 

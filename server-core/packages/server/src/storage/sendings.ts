@@ -1,11 +1,11 @@
 /** The chats of a file: who deletes a message or erases a chat takes its files along, and each goes with its last chat. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { homeOf } from '@tarvesk/wire';
 import type { Blobs } from './blobs.ts';
 import type { StorageCore } from './core.ts';
 import { originMark, originOfFile, uploaderMark } from './foreign.ts';
-import { type MediaIndexEntry, type Sent, sendingsOf } from './media-index.ts';
+import { chatsIn, type MediaIndexEntry, type Sent, sendingsOf } from './media-index.ts';
 import { chatOf, type Sending, type Told, tagOf } from './tags.ts';
 
 /** A busy disk takes milliseconds for each. */
@@ -21,23 +21,18 @@ interface RemoveOptions {
 }
 
 export const sendingOps = (core: StorageCore, blobs: Blobs) => {
-  const copiesOf = (id: string): string[] => [
-    ...(core.index.has(id) ? [id] : []),
-    ...core.foreign.copiesOf(id),
-  ];
-
-  /** Takes the file out of the chats that are meant. True when it is gone with the last one; the caller saves the index. */
+  /** Takes the file out of the chats that are meant. True when it is gone with the last one. */
   function withdraw(
     id: string,
-    isMeant: (sending: Sent, entry: MediaIndexEntry) => boolean,
+    isMeant: (sending: Sent, entry: MediaIndexEntry, id: string) => boolean,
     { sparesKept = false } = {},
   ): boolean {
     const entry = core.index.get(id);
     if (!entry) return false;
     const sendings = sendingsOf(entry);
-    const left = sendings.filter((sending) => !isMeant(sending, entry));
+    const left = sendings.filter((sending) => !isMeant(sending, entry, id));
     if (left.length === 0 && !(sparesKept && entry.keep)) return blobs.removeEntry(id);
-    if (left.length < sendings.length) core.resend(id, entry, left);
+    if (left.length < sendings.length) core.update(id, chatsIn(left));
     return false;
   }
 
@@ -65,63 +60,49 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     });
   }
 
-  /** Others get their turn, and the index is saved once: a chat may have had thousands. Gives how many went. */
+  /** Others get their turn: a chat may have had thousands. Gives how many went. */
   async function removeEach(
     ids: readonly string[],
     owner: string,
     remove: (id: string) => boolean,
   ): Promise<number> {
-    let [removed, looked] = [0, 0];
-    for (const id of ids) {
-      if (remove(id)) removed++;
-      if (++looked % FILES_A_TURN !== 0) continue;
-      core.media.commitSoon();
-      await turnOf([owner]);
+    let removed = 0;
+    for (const some of inChunks(ids, FILES_A_TURN)) {
+      removed += core.clear(() => some.filter(remove).length, { isSafe: false });
+      if (some.length === FILES_A_TURN) await turnOf([owner]);
+      // The server may have ended meanwhile.
+      if (!core.index.isOpen) return removed;
     }
+    // What the disk refuses now is on it with whatever is written next.
+    if (ids.length > 0) await core.index.reached().catch(() => {});
     return removed;
   }
 
   return {
     withdraw,
 
-    /** Every id under which the index has the file: its own, and one for each origin that it came from. */
-    copiesOf,
+    copiesOf: (id: string): string[] => core.index.copiesOf(id),
 
-    remove(id: string): boolean {
-      const isGone = removeCopies(id);
-      core.media.commitLater();
-      return isGone;
-    },
+    remove: (id: string): boolean => core.clear(() => removeCopies(id)),
 
     /** Gives how many files went; with `who` only what that user may take away. */
-    async removeAll(ids: readonly string[], who?: string, options?: RemoveOptions): Promise<number> {
-      const removed = await removeEach(ids, who ?? '', (id) => removeCopies(id, who, options));
-      if (removed > 0) core.media.commitLater();
-      else core.media.commitSoon();
-      return removed;
-    },
+    removeAll: (ids: readonly string[], who?: string, options?: RemoveOptions): Promise<number> =>
+      removeEach(ids, who ?? '', (id) => removeCopies(id, who, options)),
 
     /** With the message that names them. Where others may have written under its id, `author` says whose they are. */
     removeOfMessage(chat: string, msgId: string, author?: string): void {
       core.removals.noteChat(chat, msgId, author);
-      const files = core.chats.ofMessage(chat, msgId);
-      for (const id of files)
-        withdraw(
-          id,
-          (sending, entry) =>
-            chatOf(sending) === chat && sending.msg === msgId && (!author || isFrom(author, id, entry)),
-        );
-      if (files.length > 0) core.media.commitLater();
+      const files = core.index.filesOf(chat, msgId);
+      const isMeant = (sending: Sent, entry: MediaIndexEntry, id: string) =>
+        chatOf(sending) === chat && sending.msg === msgId && (!author || isFrom(author, id, entry));
+      if (files.length > 0) core.clear(() => files.filter((id) => withdraw(id, isMeant)));
     },
 
     /** All that was sent to the chat until then, but for what somebody has kept. Gives how many files went. */
     async removeOfChat(chat: string, until: number): Promise<number> {
       core.removals.noteChat(chat);
-      const files = core.chats.ofChat(chat);
       const isMeant = (sending: Sent) => chatOf(sending) === chat && sending.at <= until;
-      const removed = await removeEach(files, chat, (id) => withdraw(id, isMeant, { sparesKept: true }));
-      if (files.length > 0) core.media.commitLater();
-      return removed;
+      return removeEach(core.index.filesOf(chat), chat, (id) => withdraw(id, isMeant, { sparesKept: true }));
     },
 
     /** The file was sent to more chats, or the message there that names it is known now. */
@@ -129,7 +110,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       const entry = core.index.get(id);
       if (!entry) return;
       const before = sendingsOf(entry);
-      let sendings = before;
+      let [sendings, days] = [before, entry.rdd];
       for (const { rdd, ...sending } of told.map(tagOf)) {
         const isSame = (other: Sending) => chatOf(other) === chatOf(sending);
         // Older releases name no message: they tell nothing new of a chat that is known.
@@ -138,13 +119,12 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
         const unnamed = sendings.find((other) => isSame(other) && other.msg === undefined);
         // Its time begins when it is sent, which may be days after the upload.
         sendings = [...sendings.filter((other) => other !== unnamed), { ...sending, at: core.now() }];
-        if (rdd && !entry.rdd) core.update(id, entry, { rdd });
+        days ||= rdd;
       }
       if (sendings === before) return;
       if (sendings.length > MAX_SENDINGS)
         throw new AppError('Файл отправлен слишком много раз: загрузите его заново', { status: 413 });
-      core.resend(id, entry, sendings);
-      core.media.commit();
+      core.change(() => core.update(id, { ...chatsIn(sendings), ...(days && { rdd: days }) }));
     },
 
     isOwn: (id: string, userId: string): boolean => core.index.get(id)?.by === uploaderMark(userId),
@@ -157,7 +137,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
 
   /** Deletes a file with its copies from other homeservers, and ends what is on its way under its id. */
   function removeCopies(id: string, who?: string, options: RemoveOptions = {}): boolean {
-    const copies = copiesOf(id);
+    const copies = core.index.copiesOf(id);
     const gone = copies.filter((copy) =>
       who === undefined ? blobs.removeEntry(copy) : removeOne(copy, who, options),
     );

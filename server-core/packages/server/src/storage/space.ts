@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { isDiskFull } from '@tarvesk/platform';
 import { type Payer, userPays } from '../accounts/intake.ts';
-import { blobFile, isCachedCopy, limitOf, readAt, type StorageCore } from './core.ts';
+import { blobFile, limitOf, type StorageCore } from './core.ts';
 import { uploaderMark } from './foreign.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
@@ -76,48 +76,32 @@ export const spaceOps = (core: StorageCore) => {
     return others.reduce((least, folder) => (folder.bytes < least.bytes ? folder : least), first).path;
   }
 
-  let oldestLast: { id: string; readAt: number }[] = [];
-
   /** What the fleet had once may be gone from there: then the copy here is the last one. */
-  function isSpare([id, entry]: [id: string, entry: MediaIndexEntry]): boolean {
-    if (!isCachedCopy(entry) || !entry.cold) return false;
+  function isSpare(id: string, { cold }: MediaIndexEntry): boolean {
     // A clock that was put back says nothing.
-    if (Math.abs(core.now() - entry.cold.at) < CONFIRMED_MS) return true;
-    core.update(id, entry, { cold: { ...entry.cold, alone: true } });
+    if (!cold || Math.abs(core.now() - cold.at) < CONFIRMED_MS) return true;
+    core.update(id, { cold: { ...cold, alone: true } });
     return false;
   }
 
-  /**
-   * Oldest access first. Each piece of an upload may ask, so all files are looked through only when the last list is used
-   * up; what came to the drive fleet since then waits for the next.
-   */
-  function* cachedCopies(): Generator<[id: string, entry: MediaIndexEntry]> {
-    while (core.cachedCopies > 0) {
-      if (oldestLast.length === 0) {
-        oldestLast = [...core.index]
-          .filter(isSpare)
-          .map(([id, entry]) => ({ id, readAt: readAt(entry) }))
-          .sort((a, b) => b.readAt - a.readAt);
-      }
-      const oldest = oldestLast.pop();
-      if (!oldest) return;
-      const entry = core.index.get(oldest.id);
-      if (entry && readAt(entry) === oldest.readAt && isSpare([oldest.id, entry])) yield [oldest.id, entry];
+  /** Drops cached copies, oldest access first, and gives their files. */
+  const dropUntil = (isEnough: () => boolean) => (): string[] => {
+    const dropped: string[] = [];
+    for (const [id, entry] of core.index.cachedCopies()) {
+      if (!isSpare(id, entry)) continue;
+      core.update(id, { local: false });
+      dropped.push(blobFile(id, entry));
+      if (isEnough()) break;
     }
-  }
+    return dropped;
+  };
 
   /** Whether `incoming` bytes fit, after dropping as many cached copies as that takes, oldest access first. */
   function _evictUntilFits(incoming: number): boolean {
     const fits = () => totalBytes() + incoming <= core.maxBytes;
     if (fits()) return true;
 
-    const dropped: string[] = [];
-    for (const [id, entry] of cachedCopies()) {
-      core.update(id, entry, { local: false });
-      dropped.push(blobFile(id, entry));
-      if (fits()) break;
-    }
-    if (dropped.length) core.media.commitLater();
+    const dropped = core.clear(dropUntil(fits), { isSafe: false });
     for (const file of dropped) deleteFile(file);
     if (fits()) return true;
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { eventually } from '../../../../../tests/homeserver-process.ts';
@@ -9,7 +9,7 @@ import { idOf, startHubNode } from '../../../deaddrop/test/drive/hub-node.ts';
 import { coldKeyFrom, openChunk, sealChunk } from '../../src/cold-tier/index.ts';
 import type { Config } from '../../src/config/index.ts';
 import { blobFile } from '../../src/storage/core.ts';
-import type { ColdDescriptor, MediaIndexEntry } from '../../src/storage/index.ts';
+import { type ColdDescriptor, MediaIndex } from '../../src/storage/index.ts';
 import { DOMAIN } from '../http/fixture.ts';
 import { startWithDrive } from './with-drive.ts';
 
@@ -96,17 +96,16 @@ test('a local copy stays until the index on disk says where the file is', async 
   const { node, server, tier, storage } = await begin(t);
   storage.putRaw('film', randomBytes(3 * MIB));
   storage.putRaw('small', randomBytes(1000));
-  const commit = storage.media.commit;
-  storage.media.commit = () => {
+  const { mock } = t.mock.method(storage.index, 'transaction', () => {
     throw new Error('the disk is full');
-  };
+  });
   server.clock.now += 3 * HOUR;
   assert.partialDeepStrictEqual(await tier.run(), { moved: 0, failed: 2 });
   assert.deepEqual([storage.isLocal('film'), storage.hasLocalFile('small')], [true, true]);
   assert.equal(storage.index.get('film')?.cold, undefined);
   assert.equal(tier.state().deleteQueue, 0, 'the index on disk may name the chunks');
 
-  storage.media.commit = commit;
+  mock.restore();
   assert.partialDeepStrictEqual(await tier.run(), { moved: 2, failed: 0 });
   assert.equal((await node.hub.health()).chunks.total, 3, 'what the failed tries left is gone');
 });
@@ -185,16 +184,15 @@ test('a snapshot leads to every file, also when packs have been made anew since'
   assert.ok('local' in run && run.drive && run.error === null, JSON.stringify(run));
   const { mode } = statSync(run.local.file);
   assert.deepEqual([mode & 0o777, statSync(backups.dir).mode & 0o777], [0o600, 0o700]);
-  const listed = JSON.parse(
-    readFileSync(join(backups.dir, `media-index-${run.local.at}.json`), 'utf8'),
-  ) as Record<string, MediaIndexEntry>;
-  assert.equal(Object.keys(listed).length, 10);
+  const listed = new MediaIndex(join(backups.dir, `media-index-${run.local.at}.sqlite`));
+  assert.equal([...listed].length, 10);
 
   server.clock.now += HOUR;
   for (let index = 0; index < 8; index++) storage.remove(`small${index}`);
   assert.partialDeepStrictEqual(await tier.run(), { failed: 0 });
   const packOf = (cold: ColdDescriptor | undefined) => (cold?.pack === undefined ? '' : cold.c.id);
-  const old = packOf(listed.small9?.cold);
+  const old = packOf(listed.get('small9')?.cold);
+  listed.close();
   assert.ok(old && packOf(storage.index.get('small9')?.cold) !== old);
   await tier.run();
   assert.equal(await tier.haveChunk(old), true, 'kept as long as the backup');
@@ -218,8 +216,12 @@ test('between two snapshots the list of files is saved anew', async (t) => {
   const { at } = await backups.runLocal();
   storage.putRaw('film', randomBytes(1000));
   assert.partialDeepStrictEqual(await backups.run({ fresh: false }), { ok: true, local: { at } });
-  const list = readFileSync(join(backups.dir, `media-index-${at}.json`), 'utf8');
-  assert.deepEqual(Object.keys(JSON.parse(list)), ['film']);
+  const list = new MediaIndex(join(backups.dir, `media-index-${at}.sqlite`));
+  assert.deepEqual(
+    Array.from(list, ([id]) => id),
+    ['film'],
+  );
+  list.close();
 });
 
 test('a clock that was wrong for a while pushes out no new snapshot', async (t) => {

@@ -328,7 +328,7 @@ test('without room for a copy the file still reaches its reader; a broken or mis
   const reply = await download(network, two, query, 'bytes=5-9');
   assert.equal(reply.status, 206);
   assert.deepEqual(await bytesOf(reply), file.subarray(5, 10));
-  assert.equal(two.storage.index.size, 0);
+  assert.equal(two.storage.count, 0);
   two.storage.setMaxBytes(MIB);
 
   network.resolver['broken.test'] = await serve(t, (_req, res) => {
@@ -336,7 +336,7 @@ test('without room for a copy the file still reaches its reader; a broken or mis
   });
   await assert.rejects(async () => bytesOf(await download(network, two, 'id=half&origin=broken.test')));
   assert.equal((await download(network, two, 'id=none&origin=one.test')).status, 404);
-  assert.equal(two.storage.index.size, 0);
+  assert.equal(two.storage.count, 0);
 
   network.resolver['untold.test'] = await serve(t, (_req, res) => {
     res.write('un');
@@ -362,14 +362,14 @@ test('bytes that another server puts under an id are served for that server only
     ['false', 'true', 'false'],
   );
   assert.equal((await download(network, two, 'id=photo')).status, 404);
-  await until(() => two.storage.index.size === 2);
+  await until(() => two.storage.count === 2);
   for (const [who, left] of [
     ['eve:two.test', 2],
     ['bob:two.test', 1],
     ['eve:evil.test', 0],
   ] as const) {
     two.purgeMedia(who, ['photo']);
-    assert.equal(two.storage.index.size, left, who);
+    assert.equal(two.storage.count, left, who);
   }
 });
 
@@ -390,14 +390,14 @@ test('a deletion ends what is on its way under that id, for those who may take i
   }
   await assert.rejects(readWhile('bob:two.test'));
   assert.equal(await readWhile('eve:two.test'), 'abcd', 'who only knows the id');
-  await until(() => two.storage.index.size === 1);
+  await until(() => two.storage.count === 1);
   two.storage.removeAll(['film']);
 
   two.purgeMedia('bob:two.test', ['photo']);
   one.storage.putRaw('photo', Buffer.from('late'), { dm: DM });
   one.startPush('two.test', 'photo');
   await until(() => one.pushProgress('photo')?.done);
-  assert.equal(two.storage.index.size, 0);
+  assert.equal(two.storage.count, 0);
   await until(() => outboxOf(one.store).length === 0);
   // Deleted here alone, the file can still be asked for.
   assert.equal((await download(network, two, 'id=photo&origin=one.test')).status, 200);
@@ -407,14 +407,14 @@ test('who may not take a file away here has its copies deleted nowhere', async (
   const [, one, two] = await twoServers(t);
   one.storage.putRaw('photo', Buffer.from('true'), { owner: 'ann:one.test', room: '!room:one.test' });
   one.startPush('two.test', 'photo');
-  await until(() => two.storage.index.size === 1);
+  await until(() => two.storage.count === 1);
   for (const [who, left] of [
     ['eve:one.test', 1],
     ['ann:one.test', 0],
   ] as const) {
     one.purgeMedia(who, ['photo']);
     await one.routeMediaPurge('bob:two.test', who, ['photo']);
-    assert.equal(two.storage.index.size, left, who);
+    assert.equal(two.storage.count, left, who);
   }
 });
 

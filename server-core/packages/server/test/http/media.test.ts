@@ -80,11 +80,11 @@ test('a fault of the disk is no refusal: the same upload goes through once it ha
     await call('upload', { uploadId: 'fb', ciphertext: 'c0ffee' }),
     await call('finish', { uploadId: 'fc', size: file.length }),
   ];
-  const { announce } = server.storage.media;
-  server.storage.media.announce = () => readFile('/nowhere/else').then(() => true);
+  const { announce } = server.storage.index;
+  server.storage.index.announce = () => readFile('/nowhere/else').then(() => {});
   for (const { status, body } of await send())
     assert.deepEqual([status, body.error], [500, 'Сбой на диске сервера']);
-  server.storage.media.announce = announce;
+  server.storage.index.announce = announce;
   for (const { status } of await send()) assert.equal(status, 200);
 });
 

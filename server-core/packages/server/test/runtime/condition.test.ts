@@ -32,7 +32,7 @@ test('a database that takes nothing is the only fault that ends the server’s u
   const paths = [tmpdir(), '/disk that is gone'];
   const { condition, lines } = conditionWith({
     store,
-    storage: { paths, totalBytes: () => total, cachedBytes: 20, maxBytes: 100 },
+    storage: { paths, totalBytes: () => total, cachedBytes: 20, maxBytes: 100, keepReserve() {} },
     backups: { problem: () => 'снимок базы не удался: x' },
   });
   await condition.check();

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import fs, {
-  appendFileSync,
   cpSync,
   mkdirSync,
   mkdtempSync,
@@ -20,20 +19,17 @@ import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { NothingAppended } from '../../src/storage/change-log.ts';
 import { blobFile } from '../../src/storage/core.ts';
 import {
   COLD_CHUNK,
   type ColdDescriptor,
   foreignId,
-  type MediaIndexEntry,
+  INDEX_FILE,
   piecesOf,
   StorageManager,
   type StorageOptions,
   serverOwner,
 } from '../../src/storage/index.ts';
-import { partsOf, toBytes } from '../../src/storage/index-file.ts';
-import { createOldest } from '../../src/storage/oldest.ts';
 import { tagOf } from '../../src/storage/tags.ts';
 import { total } from '../steps.ts';
 
@@ -105,15 +101,13 @@ test('a blob is found after a restart with its nonce, type and tags', async () =
   assert.deepEqual(inFolder(), []);
 });
 
-test('a chat with many files goes in steps, with one save of the index', async (t) => {
+test('a chat with many files goes in steps', async () => {
   const storage = open();
   const ids = Array.from({ length: 50 }, (_, n) => `file${n}`);
   for (const id of ids) storage.putRaw(id, Buffer.from('x'));
-  const { mock } = t.mock.method(storage.media, 'commit');
   const removing = storage.removeAll([...ids, 'nobody has it']);
-  assert.equal(storage.index.size, 30, 'others have their turn');
+  assert.equal(storage.count, 30, 'others have their turn');
   assert.equal(await removing, 50);
-  assert.equal(mock.callCount(), 1);
   assert.deepEqual(inFolder(), []);
 });
 
@@ -146,7 +140,7 @@ test('an id that could leave the folder is refused, and so is damaged hex text',
   }
   for (const ciphertext of ['abc', 'abzz', 'ab cd']) await assert.rejects(storage.put('x', { ciphertext }));
   assert.equal(storage.putRaw('x'.repeat(128), bytes('x')), 'x'.repeat(128));
-  assert.equal(storage.index.size, 1);
+  assert.equal(storage.count, 1);
 });
 
 test('only what became a file counts as brought', async () => {
@@ -253,8 +247,8 @@ test('a full storage refuses with its text, deletes nothing and asks once for ro
 
 test('a file that fits on the disk, but not its line in the index, finds a full storage too', async (t) => {
   const storage = open();
-  t.mock.method(storage.media, 'commit', () => {
-    throw new NothingAppended('ENOSPC: no space left on device, write');
+  t.mock.method(storage.index, 'announce', () => {
+    throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
   });
   await assert.rejects(storage.put('new', { ciphertext: 'ab' }), FULL);
   assert.deepEqual([storage.has('new'), inFolder()], [false, []]);
@@ -352,7 +346,7 @@ test('asked again, a finished upload gives the same file, also after a restart; 
   await storage.abortUpload('ab', 'b:x');
   assert.equal(storage.has('m1'), true);
   await storage.abortUpload('ab', 'a:x');
-  assert.equal(storage.index.size, 0);
+  assert.equal(storage.count, 0);
   await assert.rejects(storage.finishUpload('m4', 'ab', {}, 'a:x'), /Нет данных загрузки/);
 });
 
@@ -419,11 +413,11 @@ test('who fills the storage leaves room for everybody else', async () => {
   await send('ann', 20 * KB);
   await send(serverOwner('honest.test'), 20 * KB);
   await assert.rejects(storage.put('hex', { ciphertext: 'ab', owner: 'eve' }), FULL);
-  const [own = ''] = storage.index.keys();
+  const [[own = ''] = []] = storage.index;
   await assert.rejects(storage.copyBlob(own, 'copy', {}, 'eve'), FULL);
   clock += 25 * 3_600_000;
   await send('eve', 100 * KB);
-  await storage.removeAll([...storage.index.keys()]);
+  await storage.removeAll(Array.from(storage.index, ([id]) => id));
   await fill('eve', 100 * KB);
   assert.ok(storage.totalBytes() > 9800 * KB, 'whoever is the only one with files may have all');
 });
@@ -474,30 +468,45 @@ test('replacing a blob removes its file in another folder and its copy on the dr
   assert.equal(storage.index.get('m1')?.cold, undefined);
 });
 
-test('a crash while a blob is replaced leaves the old one or the new one whole', async () => {
-  const index = join(root, 'a', 'tarvesk-media-index.json');
-  const blob = join(root, 'a', 'm1.blob');
+test('a crash while a blob is stored or replaced leaves the old one or the new one whole', async () => {
   const storage = open();
-  storage.putRaw('m1', bytes('old'), { nonce: 'old' });
-  await storage.media.rewrite();
-  const oldIndex = readFileSync(index);
-  storage.putRaw('m1', bytes('newer'), { nonce: 'newer' });
-  await storage.media.rewrite();
-  const newIndex = readFileSync(index);
-  const staged = join(root, 'a', 'tmp', `m1.${storage.index.get('m1')?.at}.new`);
-
-  for (const [savedIndex, expected] of [
-    [oldIndex, 'old'],
-    [newIndex, 'newer'],
-  ] as const) {
-    writeFileSync(index, savedIndex);
-    writeFileSync(blob, 'old');
-    writeFileSync(staged, 'newer');
-    writeFileSync(join(root, 'a', 'tmp', 'ab.in'), 'ha');
-    const restarted = open();
-    assert.deepEqual([read(restarted, 'm1'), restarted.metaOf('m1')?.nonce], [expected, expected]);
-    assert.deepEqual(unfinished(), []);
-  }
+  const left: string[] = [];
+  const crash = () => {
+    left.push(join(root, `crash${left.length}`));
+    cpSync(join(root, 'a'), left.at(-1) ?? '', { recursive: true });
+  };
+  const { announce } = storage.index;
+  let announced = '';
+  storage.index.announce = async (...file) => {
+    crash();
+    await announce.apply(storage.index, file);
+    crash();
+    announced = left.at(-1) ?? '';
+  };
+  const { change } = storage;
+  storage.change = (...work) => {
+    const result = change.apply(storage, work) as never;
+    crash();
+    return result;
+  };
+  for (const version of ['old', 'newer'])
+    await storage.putStream('m1', Readable.from([bytes(version)]), { nonce: version });
+  // A power cut may leave the list as it was when the disk was asked for it last.
+  crash();
+  for (const name of readdirSync(announced).filter((file) => file.startsWith(INDEX_FILE)))
+    cpSync(join(announced, name), join(left.at(-1) ?? '', name));
+  storage.putRaw('m1', bytes('last'), { nonce: 'last' });
+  crash();
+  const found = left.map((folder) => {
+    const restarted = open({ paths: [folder] });
+    assert.deepEqual(readdirSync(join(folder, 'tmp')), []);
+    const blob = read(restarted, 'm1');
+    assert.equal(blob, restarted.metaOf('m1')?.nonce);
+    assert.equal(readdirSync(folder).includes('m1.blob'), blob !== undefined);
+    return blob;
+  });
+  assert.ok(found.length > 10);
+  assert.deepEqual([...new Set(found)], [undefined, 'old', 'newer', 'last']);
 });
 
 test('files are found after their folder was moved or copied, whole ones and one on its last step', () => {
@@ -522,8 +531,8 @@ test('files are found in whichever of the named folders an operator has put them
   const paths = ['a', 'b'].map((name) => join(root, name));
   const storage = open({ paths });
   for (const id of ['moved', 'away']) storage.putRaw(id, bytes(id));
-  storage.close();
   const [inA, inB] = ['moved', 'away'].map((id) => fileOf(storage, id)) as [string, string];
+  storage.close();
   renameSync(inA, join(root, 'b', 'moved.blob'));
   renameSync(inB, join(root, 'other disk'));
   writeFileSync(join(root, 'a', 'away.blob'), 'aw');
@@ -533,17 +542,6 @@ test('files are found in whichever of the named folders an operator has put them
   assert.deepEqual([read(restarted, 'moved'), read(restarted, 'away')], ['moved', 'away']);
   restarted.remove('moved');
   assert.deepEqual(inFolder('b'), ['away.blob']);
-});
-
-test('the release before, which looks for the index with the files, finds all of them', async () => {
-  const listFolder = join(root, 'own');
-  mkdirSync(listFolder);
-  const storage = open({ listFolder });
-  storage.putRaw('one', bytes('1'));
-  await storage.copyIndex(join(root, 'copy'));
-  storage.putRaw('two', bytes('2'));
-  storage.close();
-  assert.deepEqual([...open().index.keys()], ['one', 'two']);
 });
 
 test('a folder that holds other things too loses none of them', () => {
@@ -558,65 +556,53 @@ test('a folder that holds other things too loses none of them', () => {
   assert.deepEqual(unfinished().sort(), foreign);
 });
 
-test('a blob that cannot be indexed is not reported as stored, and an unreadable index ends the start', () => {
+test('a blob that cannot be indexed is not reported as stored, and an unreadable index ends the start', async (t) => {
   const storage = open();
   storage.putRaw('m1', bytes('old'));
-  const index = storage.media.file;
-  rmSync(index);
-  mkdirSync(index);
-  mkdirSync(`${index}.log`);
-  assert.throws(() => storage.putRaw('m1', bytes('newer')));
-  assert.throws(() => storage.putRaw('m2', bytes('x')));
+  const { mock } = t.mock.method(storage.index, 'set');
+  const failing = () =>
+    mock.mockImplementationOnce(() => {
+      throw new Error('the disk is gone');
+    }, mock.callCount());
+  failing();
+  assert.throws(() => storage.putRaw('m1', bytes('newer')), /gone/);
+  failing();
+  await assert.rejects(storage.put('m2', { ciphertext: 'ab' }), /gone/);
+  assert.equal(storage.totalBytes(), 3);
   assert.deepEqual([read(storage, 'm1'), storage.has('m2'), inFolder()], ['old', false, ['m1.blob']]);
-  assert.throws(() => open(), { code: 'EISDIR' });
+  assert.deepEqual(
+    Array.from(open().index, ([id]) => id),
+    ['m1'],
+  );
+  const { file } = storage.index;
+  for (const one of opened) one.close();
+  rmSync(file);
+  mkdirSync(file);
+  assert.throws(() => open(), /open/);
 });
 
-test('changes since the last whole index survive a crash, all but a spoiled line and half a line at the end', () => {
+test('a restart finds the files and all that was counted', () => {
   const storage = open();
-  for (const id of ['m1', 'spoiled', 'm2', 'm3']) storage.putRaw(id, bytes(id));
-  storage.remove('m2');
-  const log = `${storage.media.file}.log`;
-  writeFileSync(log, readFileSync(log, 'utf8').replace('["spoiled"', '\0'.repeat(10)));
-  appendFileSync(log, '["m3",nu');
-  const restarted = open();
-  assert.deepEqual([...restarted.index.keys()], ['m1', 'm3']);
-  restarted.putRaw('m4', bytes('m4'));
-  restarted.putRaw('m5', bytes('m5'));
-  assert.deepEqual([...open().index.keys()], ['m1', 'm3', 'm4', 'm5']);
+  for (let count = 0; count < 300; count++)
+    storage.putRaw(count % 3 ? `m${count}` : foreignId(`m${count}`, 'y.org'), bytes(`m${count}`), {
+      owner: `${count % 9}:x`,
+    });
+  for (let count = 0; count < 300; count += 4) storage.remove(`m${count}`);
+  for (let count = 1; count < 200; count += 3)
+    if (storage.has(`m${count}`)) markCold(storage, `m${count}`, descriptor(3));
+  for (let count = 1; count < 100; count += 3) storage.dropLocal(`m${count}`);
+  const counted = (one: StorageManager) => [
+    ...[one.uploaders, one.foreignBytes, one.cachedBytes, one.stats()],
+    [...one.index],
+  ];
+  assert.deepEqual(counted(open()), counted(storage));
 });
 
-test('the index is written anew while files come and go, and none of them is lost', async () => {
-  const storage = open();
-  const expected = new Set<string>();
-  const add = (id: string) => expected.add(storage.putRaw(id, bytes(id)));
-  const drop = (id: string) => expected.delete(id) && storage.remove(id);
-  for (let count = 0; count < 250; count++) add(`m${count}`);
-  storage.keepAll(['m249']);
-  let running = true;
-  const rewritten = storage.media.rewrite().finally(() => {
-    running = false;
-  });
-  for (let turn = 0; running; turn++) {
-    drop(`m${turn % 249}`);
-    drop(`late${turn - 2}`);
-    add(`late${turn}`);
-    await nextTurn();
-  }
-  await rewritten;
-  assert.match(readFileSync(storage.media.file, 'utf8'), /"m249":/);
-  add('last');
-  const restarted = open();
-  assert.deepEqual(new Set(restarted.index.keys()), expected);
-  assert.equal(restarted.metaOf('m249')?.keep, true);
-  assert.equal(restarted.totalBytes(), storage.totalBytes());
-});
-
-test('files that are stored together are safe when that is said, also while the index is written anew', async () => {
+test('files that are stored together are safe when that is said', async () => {
   const storage = open();
   storage.putRaw('first', bytes('x'));
   const ids = Array.from({ length: 100 }, (_, n) => `m${n}`);
   const stored = ids.map((id) => storage.put(id, { ciphertext: 'ab' }));
-  for (let n = 0; n < 3; n++) await storage.media.rewrite();
   await Promise.all(stored);
   const restarted = open();
   assert.deepEqual(
@@ -641,34 +627,6 @@ test('a file that is deleted while it is being stored stays away', async () => {
       `${turns}`,
     );
   }
-});
-
-test('of a long list of files no text holds more than a part, whatever stands in it', () => {
-  const entries = Array.from({ length: 20_000 }, (_, n): [string, MediaIndexEntry] => [
-    `m${n}`,
-    { path: join(root, 'a'), bytes: 1, at: n, mime: '"m":{"path":","', nonce: 'x'.repeat(400) },
-  ]);
-  const { file } = open().media;
-  const list = toBytes(entries);
-  assert.ok([...partsOf(list)].every(({ length }) => length < list.length * 0.6));
-  writeFileSync(file, list);
-  assert.deepEqual([...open().index], entries);
-});
-
-test('a damaged index is put aside and the previous one used, with all changes since', async () => {
-  const storage = open();
-  storage.putRaw('m1', bytes('m1'));
-  storage.putRaw('m2', bytes('m2'));
-  await storage.media.rewrite();
-  storage.putRaw('m3', bytes('m3'));
-  const index = storage.media.file;
-  writeFileSync(index, '{"m1":');
-  const restarted = open();
-  assert.deepEqual([...restarted.index.keys()], ['m1', 'm2', 'm3']);
-  await restarted.media.rewrite();
-  assert.deepEqual([...open().index.keys()], ['m1', 'm2', 'm3']);
-  const damaged = readdirSync(join(root, 'a')).find((name) => name.includes('.damaged-'));
-  assert.equal(readFileSync(join(root, 'a', damaged ?? ''), 'utf8'), '{"m1":');
 });
 
 test('a file comes back from the drive once, whole, and only while it is still wanted', async () => {
@@ -725,9 +683,9 @@ test('files become due for the drive by their delay, cached copies after a while
   assert.deepEqual(due(), []);
   clock += 1;
   assert.deepEqual(due(), ['group']);
-  assert.deepEqual(due({ all: true }), ['group', 'other']);
+  assert.deepEqual(due({ all: true }).sort(), ['group', 'other']);
   assert.deepEqual(storage.coldCandidates({ olderThanMs: day, minBytes: 2 }), [
-    { id: 'group', la: 1_000_000, bytes: 5, cold: false },
+    { id: 'group', at: 1_000_000, bytes: 5, cold: false },
   ]);
   markCold(storage, 'group', descriptor(5));
   storage.touch('group');
@@ -742,9 +700,12 @@ test('a closed storage writes nothing more: its folder may have another owner', 
   old.close();
   const next = open();
   next.putRaw('new', bytes('x'));
-  await old.media.rewrite();
+  old.close();
   next.close();
-  assert.deepEqual([...open().index.keys()], ['old', 'new']);
+  assert.deepEqual(
+    Array.from(open().index, ([id]) => id),
+    ['old', 'new'],
+  );
 });
 
 test('a file that is larger than the free disk passes through from the drive slice by slice', async (t) => {
@@ -839,7 +800,11 @@ test('retention removes only what a finite period names', () => {
     assert.equal(total(storage.pruneGroupMedia(period)), 0);
   assert.equal(total(storage.pruneDmMedia(([a]) => (a === 'a:x.org' ? 10 : Infinity))), 1);
   assert.equal(total(storage.pruneGroupMedia(() => 10)), 1);
-  assert.deepEqual([...storage.index.keys()], ['kept', 'late'], 'the time begins when a file is sent');
+  assert.deepEqual(
+    Array.from(storage.index, ([id]) => id),
+    ['kept', 'late'],
+    'the time begins when a file is sent',
+  );
   storage.close();
   assert.equal(open().metaOf('kept')?.keep, true);
 });
@@ -877,13 +842,6 @@ test('files and the folder with their names are for their owner only', {
   await storage.putStream('stream', Readable.from([bytes('x')]));
   for (const id of ['whole', 'stream']) assert.equal(statSync(fileOf(storage, id)).mode & 0o777, 0o600);
   assert.equal(statSync(join(root, 'a')).mode & 0o777, 0o700);
-});
-
-test('of very many files only the oldest are gathered, wherever they stand', () => {
-  const oldest = createOldest<string>(3);
-  for (const [at, id] of [5, 2, 9, 2, 7, 1].entries()) oldest.add(id, `${id}.${at}`);
-  assert.deepEqual(oldest.items(), ['1.5', '2.1', '2.3']);
-  assert.deepEqual([oldest.takes(2), oldest.takes(1)], [false, true]);
 });
 
 test('a disk that takes no further file refuses new ones as a full storage does', async (t) => {

@@ -1,0 +1,60 @@
+/** The list of files as earlier releases wrote it: one JSON text, and a log of what has changed since. */
+import { MIB } from '@tarvesk/basics';
+import { readBytesIfPresent, readIfPresent } from '@tarvesk/platform';
+import { hashOf } from '../storage/foreign.ts';
+import type { MediaIndexEntry } from '../storage/index.ts';
+
+export const JSON_FILE = 'tarvesk-media-index.json';
+
+export type Listed = readonly [id: string, entry: MediaIndexEntry];
+
+const PART_BYTES = 4 * MIB;
+/** So each entry begins, and nothing else: quotes inside of texts are escaped. */
+const ENTRY = '":{"path":';
+
+/** No single text can hold the entries of a million files, so these are read in parts. */
+function* entriesIn(list: Buffer): Generator<Listed> {
+  for (let start = 0; start < list.length; ) {
+    const entry = list.indexOf(ENTRY, start + PART_BYTES);
+    const end = entry < 0 ? list.length : list.lastIndexOf(',"', entry);
+    const part = `${start === 0 ? '' : '{'}${list.toString('utf8', start, end)}${entry < 0 ? '' : '}'}`;
+    yield* Object.entries<MediaIndexEntry>(JSON.parse(part));
+    start = end + 1;
+  }
+}
+
+function readWhole(file: string): Buffer | undefined {
+  const list = readBytesIfPresent(file);
+  try {
+    return list?.length && entriesIn(list).every(() => true) ? list : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A damaged or missing list gives way to the one before, with all changes since. */
+export function* readJsonList(file: string): Generator<Listed> {
+  const changed = new Map<string, MediaIndexEntry | null>();
+  function note(log: string, base?: Buffer): void {
+    const [header, ...lines] = readIfPresent(log)?.split('\n') ?? [];
+    // A log of an older list is left after some crashes.
+    if (base && header !== `"${hashOf(base)}"`) return;
+    for (const line of lines) {
+      try {
+        const [id, entry] = JSON.parse(line);
+        if (entry === null || typeof entry.path === 'string') changed.set(id, entry);
+      } catch {
+        // One that a crash has cut off, or the disk has spoiled, takes no other with it.
+      }
+    }
+  }
+  let list = readWhole(file);
+  if (list) note(`${file}.log`, list);
+  else {
+    list = readWhole(`${file}.previous`);
+    if (list) note(`${file}.log.previous`, list);
+    note(`${file}.log`);
+  }
+  if (list) yield* entriesIn(list).filter(([id]) => !changed.has(id));
+  for (const [id, entry] of changed) if (entry) yield [id, entry];
+}
