@@ -467,7 +467,8 @@ test('one wrong time of a change does not keep a room as it was for ever', async
   liar.lie = aboutRoom({ name: 'Никто', members: ['eve:one.test'], changedAt: 2 ** 52 });
   await client.getRoom(id);
   liar.lie = (_route, reply) => reply;
-  await client.setRoomProfile(id, { name: 'Все' });
+  // The first is shown in any case, as the readers are others.
+  for (const name of ['Мы', 'Все']) await client.setRoomProfile(id, { name });
   await eventually(
     async () => owner.events.flatMap((event) => (event.kind === 'room-settings' ? event.room.name : [])),
     (names) => names.includes('Никто') && names.at(-1) === 'Все',
