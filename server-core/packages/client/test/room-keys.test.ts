@@ -637,6 +637,8 @@ for (const end of ['the app was closed at once', 'its answer was lost', 'the key
           isLost = false;
           throw new Error('offline');
         }
+        // A view that was on its way.
+        if (isOpening) ann.rooms.viewOf(ROOM, { ...room });
         if (isOpening) room.privacy = 'public';
         if (path.endsWith('/rotate')) room.keyEpoch++;
         // Older homeservers take no more, and none with the settings.
@@ -657,6 +659,7 @@ for (const end of ['the app was closed at once', 'its answer was lost', 'the key
     };
     await ann.setRoomSettings(ROOM, { privacy: 'public' }).catch(() => {});
     await setImmediate();
+    if (!end.startsWith('the app')) stored = ann.serializeState();
     // Newcomers read at once what there is.
     assert.equal(new Set(published).size, room.keyEpoch);
 

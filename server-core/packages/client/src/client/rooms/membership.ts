@@ -152,12 +152,15 @@ export function membership(c: Client): MembershipMembers {
       if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
       const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
       const isHidden = historyVisible === false && c.pastRules.get(roomId)?.isVisible !== false;
-      const secrets = settings.privacy === 'public' ? await open(await c.getRoom(roomId)) : null;
-      const room = await c.rooms.change('settings', {
+      const view = settings.privacy === 'public' && (await c.getRoom(roomId));
+      const secrets = view && (await open(view));
+      const changing = c.rooms.change('settings', {
         roomId,
         settings: { ...settings, ...(historyRule && { historyRule }) },
         ...(secrets && { secrets }),
       });
+      // An older view may have come meanwhile, and the answer be lost.
+      const room = await changing.finally(() => view && open(view));
       // Older homeservers don't keep it.
       c.rooms.takePastRule(roomId, historyRule);
       if (room.type !== 'channel') {
@@ -171,7 +174,7 @@ export function membership(c: Client): MembershipMembers {
         await changeKeys(room);
       }
       // The other managers, and the user's other devices, learn from a new key that it is open now.
-      if (settings.privacy === 'public' && ((await open(room)) || secrets)) await changeKeys(room);
+      if (secrets) await changeKeys(room);
       return room;
     },
   };

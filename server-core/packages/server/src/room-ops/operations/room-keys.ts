@@ -18,16 +18,13 @@ import { isRenewal } from './key-requests.ts';
 
 const MAX_MISSING = 5000;
 
-const isPublicChannel = ({ type, privacy }: RoomRecord): boolean =>
-  type === 'channel' && privacy === 'public';
-
 /** Epochs open one by one. Keys of made-up ones would only swell what their receivers have to fetch. */
 const isOpened = (epoch: string, current: number): boolean =>
   /^[1-9]\d{0,14}$/.test(epoch) && Number(epoch) <= current;
 
-/** For newcomers, who may come while no manager is online. False for any room but a public channel: its keys stay secret. */
+/** For newcomers of a public channel, who may come while no manager is online. False for other rooms: their keys are secret. */
 export function keepSecrets(store: RoomOpNeeds['store'], room: RoomRecord, secrets: unknown): boolean {
-  if (!isPublicChannel(room)) return false;
+  if (room.type !== 'channel' || room.privacy !== 'public') return false;
   for (const [epoch, key] of Object.entries(fieldsOf(secrets)))
     if (asText(key) && isOpened(epoch, room.keyEpoch || 1))
       store.setChannelSecret(room.id, epoch, asText(key));
@@ -146,10 +143,9 @@ export const roomKeys: RoomOps = (needs) => {
     'sec-rotate': section.rotate,
     'sec-missing': section.missing,
 
-    'channel-secret': read(({ room, isPart }) => {
-      if (!isPart) return NOT_IN;
-      return ok({ secrets: isPublicChannel(room) ? store.getChannelSecrets(room.id) : {} });
-    }),
+    'channel-secret': read(({ room, isPart }) =>
+      isPart ? ok({ secrets: store.getChannelSecrets(room.id) }) : NOT_IN,
+    ),
 
     'channel-set-secret': keys(({ room, me, params }) => {
       if (!canManage(room, me)) return refuse(403, 'Управлять ключом канала может владелец или админ');
