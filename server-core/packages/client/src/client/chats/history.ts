@@ -11,6 +11,9 @@ import type { ChatsMembers, HistoryPageQuery, HistoryRow } from './types.ts';
 /** Above every position: from the newest row. */
 const NEWEST = Number.MAX_SAFE_INTEGER;
 
+/** That a homeserver gives at once. */
+const MOST_ROWS = 200;
+
 const below = (position: number): number => (position > 0 ? Math.max(1, Math.floor(position)) : NEWEST);
 
 /** Undecoded, below a position; 0: from the newest. */
@@ -65,14 +68,20 @@ export function history(c: Client) {
     },
 
     async getHistoryPage(query) {
-      const { quiet = true, around, after = 0 } = query;
+      const { quiet = true, around, after = 0, before = 0 } = query;
       const reply = await c._get(withQuery(HISTORY_PATH, pageParameters(query, c.deviceId)));
       const legacy = reply.oldest === undefined;
       // It sent its newest rows: they say nothing about the point that was asked for.
       if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
-      const rows = await decode(feedRows(reply.messages), quiet, query.roomId || query.peer);
+      const decoded = await decode(feedRows(reply.messages), quiet, query.roomId || query.peer);
+      const rows = decoded.sort((one, other) => one.seq - other.seq);
+      const [{ seq: first = 0 } = {}] = rows;
+      const hasMore = reply.oldest === false && !around && after <= 0 && first > 0 && first < below(before);
+      // What own devices have told each other since, such as keys, may fill a hundred pages: the chat would look empty.
+      if (hasMore && rows.every(({ _ignore }) => _ignore))
+        return c.getHistoryPage({ ...query, before: first, limit: MOST_ROWS });
       return {
-        rows: rows.sort((one, other) => one.seq - other.seq),
+        rows,
         ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),
         found: Boolean(reply.found),
         seq: numberOr(reply.seq, 0),
