@@ -73,9 +73,12 @@ export function createChunkAccess(hub: HubState) {
   }
 
   /** One drive's copy; throws without an answer. One that is not whole counts no longer, so that healing makes another. */
-  async function read(entry: WorkerEntry, chunkId: string): Promise<Chunk | undefined> {
-    const { workers, timing } = hub;
-    const answer = await workers.request(entry, { t: 'get', id: chunkId }, timing.REQ_TIMEOUT);
+  async function read(
+    entry: WorkerEntry,
+    chunkId: string,
+    timeoutMs = hub.timing.REQ_TIMEOUT,
+  ): Promise<Chunk | undefined> {
+    const answer = await hub.workers.request(entry, { t: 'get', id: chunkId }, timeoutMs);
     if (!answer) throw noAnswer();
     const data = typeof answer.data === 'string' ? answer.data : '';
     const chunk = checkedChunk(chunkId, Buffer.from(data, 'base64'));

@@ -126,7 +126,7 @@ async function relay(
 
 /** A whole copy: the backstop's, else that of the holder with the fewest failures. */
 async function readCopy(
-  { backstop, stats, workers, peers, access }: HealNeeds,
+  { backstop, stats, workers, peers, access, timing }: HealNeeds,
   chunkId: string,
   holders: readonly FleetCandidate[],
 ): Promise<Chunk | undefined> {
@@ -136,7 +136,9 @@ async function readCopy(
   )) {
     if (chunk) break;
     const entry = workers.liveOne(id);
-    chunk = await (entry ? access.read(entry, chunkId).catch(() => undefined) : peers.get(endpoint, chunkId));
+    // Nobody waits for it, and older clients have put pieces of 8 MiB.
+    const copy = entry ? access.read(entry, chunkId, timing.PULL_TIMEOUT) : peers.get(endpoint, chunkId);
+    chunk = await copy.catch(() => undefined);
   }
   return chunk;
 }
