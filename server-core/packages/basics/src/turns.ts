@@ -14,12 +14,13 @@ export interface TurnsOptions {
 }
 
 interface Waiting {
+  readonly places: number;
   start(): void;
   refuse(reason: AppError): void;
 }
 
-/** Runs the job when its owner's turn has come: first whoever has had least. */
-export type Turns = <T>(owner: Owner, job: () => Promise<T>) => Promise<T>;
+/** Runs the job when its owner's turn has come: first whoever has had least. The last job may take more places than are left. */
+export type Turns = <T>(owner: Owner, job: () => Promise<T>, places?: number) => Promise<T>;
 
 /**
  * Earlier turns or milliseconds count half once each who waits could have had so many, or `FEWEST` could: who comes late must not
@@ -55,9 +56,9 @@ export function createTurns({
     if (isMuch || had.names > MAX_NAMES) had.fade(1 / 2, 1 / 4);
   }
 
-  function take(owner: Owner): void {
-    hold(owner, 1);
-    if (!byTime) count(owner, 1);
+  function take(owner: Owner, taken: number): void {
+    hold(owner, taken);
+    if (!byTime) count(owner, taken);
   }
 
   /** The first of the owner's line, or its last. */
@@ -74,22 +75,23 @@ export function createTurns({
     while (running.weight < places) {
       const next = waiting.weight > 0 && waiting.lightest(had, mayStart);
       if (!next) return;
-      take(next);
-      call(next, 'shift')?.start();
+      const called = call(next, 'shift');
+      take(next, called?.places ?? 0);
+      called?.start();
     }
   }
 
   /** Nothing for who has it at once. */
-  function turnOf(owner: Owner): Promise<void> | undefined {
+  function turnOf(owner: Owner, taken: number): Promise<void> | undefined {
     if (waiting.weightOf(owner) === 0 && mayStart(owner)) {
-      take(owner);
+      take(owner, taken);
       return undefined;
     }
     return new Promise((start, refuse) => {
       const name = owner.join(' ');
       const line = lines.get(name) ?? [];
       lines.set(name, line);
-      line.push({ start, refuse });
+      line.push({ places: taken, start, refuse });
       waiting.add(owner, 1);
       if (waiting.weight > maxWaiting)
         call(waiting.heaviest(), 'pop')?.refuse(
@@ -98,14 +100,14 @@ export function createTurns({
     });
   }
 
-  return async (owner, job) => {
-    await turnOf(owner);
+  return async (owner, job, taken = 1) => {
+    await turnOf(owner, taken);
     const startedAt = performance.now();
     try {
       return await job();
     } finally {
       if (byTime) count(owner, Math.min(performance.now() - startedAt, LONGEST_MS));
-      hold(owner, -1);
+      hold(owner, -taken);
       startNext();
     }
   };

@@ -1,10 +1,12 @@
 /**
  * Large bodies of callers who have proved nothing. A signature can only be checked once the body is read and hashed, which
  * costs others the same thread: so one is read at a time, and the next when it was of use or others have had their time.
+ * Chunks have no signature, but are many: they wait for room in memory.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { BoundedMap, createTurns, DAY_MS, within } from '@tarvesk/basics';
+import { BoundedMap, createTurns, DAY_MS, MIB, within } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
+import { memory } from '@tarvesk/basics/memory';
 import { turnOfAddress } from './shared-loop.ts';
 
 /** Smaller ones cost next to nothing. */
@@ -25,6 +27,9 @@ export function createHeavyBodies() {
   const useful = new BoundedMap<string, true>({ max: MAX_NETWORKS, ttlMs: DAY_MS });
 
   return {
+    /** For bodies that are read only once there is room: a place is a megabyte. */
+    inRoom: createTurns({ places: memory.room / MIB }),
+
     /** `proved` says that the body was of use. */
     async read<T>(address: string, parse: (maxParts?: number) => T): Promise<{ value: T; proved(): void }> {
       const network = networkOf(address);

@@ -1,6 +1,6 @@
 /** What a route sees of its request. A program that knows more of its callers makes a subclass. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { AppError, type Fields, fieldsOf, type HeldPart, type Owner } from '@tarvesk/basics';
+import { AppError, type Fields, fieldsOf, type HeldPart, MIB, type Owner, within } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { holdMemory, NOTABLE_BYTES } from '@tarvesk/basics/memory';
 import { parseOutsideJson, readBody } from '@tarvesk/platform';
@@ -15,6 +15,11 @@ const JSON_TIMES = 4;
 const RAW_LIMIT = 16 * 1024 * 1024;
 /** On a short route: a longer body may have thousands of names, and each is sorted to check who has signed it. */
 const SHORT_BYTES = 8 * 1024;
+/** It is there in pieces and as a whole. */
+const RAW_TIMES = 2;
+/** How long one place is kept for a body that still comes, and what that must gain meanwhile. Without it the body is read on. */
+const ROOM_MS = 120_000;
+const LOOK = { everyMs: 2000, bytes: 32 * 1024 };
 const TOO_LARGE = 'Слишком большой запрос';
 
 const NOTHING_TO_PROVE = () => {};
@@ -139,6 +144,37 @@ export class ServiceRequest {
     this.assertInTime();
     return body;
   };
+
+  /** For chunks, which many bring at once: each waits with its sender for room in memory, and has that until it is answered. */
+  readonly bodyInTurn = (limit: number): Promise<Buffer> => {
+    const bytes = Math.min(limit, Number(this.req.headers['content-length'] ?? limit));
+    // The shorter a body, the sooner its sender gives up: so it waits for others of its length only, or for none.
+    if (bytes < HEAVY_BYTES) return this.rawBody(limit);
+    const places = Math.round((RAW_TIMES * bytes) / MIB) || 1;
+    return new Promise((resolve) => {
+      const takeIn = (): Promise<void> => {
+        resolve(this.rawBody(limit));
+        return this.#useRoom(ROOM_MS / places);
+      };
+      void this.#arrival.heavyBodies.inRoom([`${places}`, ...this.owner()], takeIn, places);
+    });
+  };
+
+  /** Whoever stops, or sends slowly on purpose, keeps no room from others. */
+  async #useRoom(mostMs: number): Promise<void> {
+    const answered = new Promise<void>((done) => {
+      if (this.res.closed) done();
+      else this.res.once('close', done);
+    });
+    let got = 0;
+    for (let ms = 0; ms < mostMs; ms += LOOK.everyMs) {
+      await within(LOOK.everyMs, answered);
+      const now = this.#held?.weight ?? 0;
+      if (now < got + LOOK.bytes) break;
+      got = now;
+    }
+    if (this.req.complete) await answered;
+  }
 
   /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
   readonly holds = (bytes: number): void => {

@@ -233,3 +233,33 @@ test('who asks much at an address keeps nobody there from signing in', async () 
   assert.ok(done < 50, `${done} came first`);
   await Promise.all(flood);
 });
+
+test('chunks wait unread until there is room, and no longer than a moment for one that has stopped coming', async (t) => {
+  const { room } = memory;
+  const MB = 1024 * 1024;
+  memory.room = 2 * MB;
+  const take = route('PUT', '/chunk', async ({ bodyInTurn }) => ({ bytes: (await bodyInTurn(MB)).length }));
+  const server = createServer(
+    createHandler<TestRequest, Access>({ routes: [take], request: (arrival) => new TestRequest(arrival) }),
+  );
+  const port = await listen(server);
+  t.after(() => {
+    memory.room = room;
+    server.close();
+    server.closeAllConnections();
+  });
+  const bring = async (bytes: number) => {
+    const socket = connect(port, '127.0.0.1');
+    socket.write(`PUT /chunk HTTP/1.1\r\nhost: x\r\ncontent-length: ${MB}\r\n\r\n`);
+    socket.write(Buffer.alloc(bytes));
+    return { socket, answer: once(socket, 'data').then(([data]) => String(data).split('\r\n').at(-1)) };
+  };
+  const slow = await bring(MB / 2);
+  const others = await Promise.all(Array.from({ length: 8 }, () => bring(MB)));
+  const left = await bring(MB / 2);
+  left.answer.catch(() => {});
+  left.socket.destroy();
+  const answers = await Promise.all(others.map(({ answer }) => answer));
+  slow.socket.write(Buffer.alloc(MB / 2));
+  assert.deepEqual(new Set([...answers, await slow.answer]), new Set([`{"bytes":${MB}}`]));
+});

@@ -55,7 +55,7 @@ async function fieldsIn(request: ServiceRequest, limit: number): Promise<Fields 
 
 export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
   async function put(request: ServiceRequest): Promise<Answer> {
-    const bytes = await request.rawBody(MAX_CHUNK_BYTES);
+    const bytes = await request.bodyInTurn(MAX_CHUNK_BYTES);
     if (bytes.length === 0) return refusal(400, 'empty');
     const owner = ownerIn(request);
     if (!owner && header(request, 'x-drive-owner')) return badRequest();

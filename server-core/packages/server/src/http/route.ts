@@ -13,7 +13,7 @@ export const toReply = ({ status, data }: { status: number; data: object }): Rep
 export interface RouteRequest
   extends Pick<
     ServiceRequest,
-    'req' | 'res' | 'path' | 'rest' | 'query' | 'address' | 'body' | 'rawBody' | 'turn'
+    'req' | 'res' | 'path' | 'rest' | 'query' | 'address' | 'body' | 'rawBody' | 'bodyInTurn' | 'turn'
   > {
   /** The caller proven by the bearer token; empty on open routes. */
   readonly userId: string;

@@ -25,9 +25,9 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
 
   get('drive/quota', 'user', ({ userId }) => relay.quota(userId)),
   get('drive/health', 'user', health),
-  put('drive/put', 'open', async ({ req, address, rawBody }) => {
+  put('drive/put', 'open', async ({ req, address, bodyInTurn }) => {
     const [owner, pin] = [text(req.headers['x-drive-owner']), text(req.headers['x-drive-pin']).toLowerCase()];
-    const answer = await relay.put(address, await rawBody(MAX_CHUNK_BYTES), { owner, pin });
+    const answer = await relay.put(address, await bodyInTurn(MAX_CHUNK_BYTES), { owner, pin });
     return new Reply(200, answer, { 'content-type': 'application/json' });
   }),
   get('drive/get/*', 'open', async ({ rest, address }) => {
