@@ -18,7 +18,7 @@ import { chunkIdOf } from '@tarvesk/network';
 import { Database, openSqlite } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../tests/folder.ts';
 import { serve } from '../../../../tests/ports.ts';
-import { JSON_FILE } from '../src/backups/json-list.ts';
+import { JSON_FILE, readJsonList } from '../src/backups/json-list.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
 import { bringBackList } from '../src/backups/media-list.ts';
 import { createSnapshots, damageMark, pauseAfter } from '../src/backups/snapshot.ts';
@@ -281,6 +281,13 @@ test('the list of earlier releases is taken in with all changes since, also from
     if (found.m9) assert.deepEqual(found.m9, { ...old[9]?.[1], la: 9 });
     assert.ok(!existsSync(join(folder, JSON_FILE)));
   }
+
+  // Changed while it was written: its end is right.
+  const file = join(emptyFolder(t), JSON_FILE);
+  writeFileSync(file, `${list.slice(0, -1)},"m1":null,"m2":${JSON.stringify(entry)}}`);
+  const told = [...readJsonList(file)];
+  assert.equal(told.length, 19_999);
+  assert.deepEqual(told.at(-1), ['m2', entry]);
 });
 
 test('of a damaged list all is kept that can be read, and the rest is as in the last snapshot', (t) => {

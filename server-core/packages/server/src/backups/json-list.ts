@@ -13,28 +13,37 @@ const PART_BYTES = 4 * MIB;
 const ENTRY = '":{"path":';
 
 /** No single text can hold the entries of a million files, so these are read in parts. */
-function* entriesIn(list: Buffer): Generator<Listed> {
+function* entriesIn(list: Buffer): Generator<[string, MediaIndexEntry | null]> {
   for (let start = 0; start < list.length; ) {
     const entry = list.indexOf(ENTRY, start + PART_BYTES);
     const end = entry < 0 ? list.length : list.lastIndexOf(',"', entry);
     const part = `${start === 0 ? '' : '{'}${list.toString('utf8', start, end)}${entry < 0 ? '' : '}'}`;
-    yield* Object.entries<MediaIndexEntry>(JSON.parse(part));
+    yield* Object.entries<MediaIndexEntry | null>(JSON.parse(part));
     start = end + 1;
   }
 }
 
-function readWhole(file: string): Buffer | undefined {
+type Changes = Map<string, MediaIndexEntry | null>;
+
+/** What changed while the list was written stands at its end once more, as null if it was deleted. */
+function readWhole(file: string, changed: Changes): Buffer | undefined {
   const list = readBytesIfPresent(file);
+  const seen = new Set<string>();
   try {
-    return list?.length && entriesIn(list).every(() => true) ? list : undefined;
+    for (const [id, entry] of list ? entriesIn(list) : []) {
+      if (!entry || seen.has(id)) changed.set(id, entry);
+      seen.add(id);
+    }
+    return list?.length ? list : undefined;
   } catch {
+    changed.clear();
     return undefined;
   }
 }
 
 /** A damaged or missing list gives way to the one before, with all changes since. */
 export function* readJsonList(file: string): Generator<Listed> {
-  const changed = new Map<string, MediaIndexEntry | null>();
+  const changed: Changes = new Map();
   function note(log: string, base?: Buffer): void {
     const [header, ...lines] = readIfPresent(log)?.split('\n') ?? [];
     // A log of an older list is left after some crashes.
@@ -48,13 +57,13 @@ export function* readJsonList(file: string): Generator<Listed> {
       }
     }
   }
-  let list = readWhole(file);
+  let list = readWhole(file, changed);
   if (list) note(`${file}.log`, list);
   else {
-    list = readWhole(`${file}.previous`);
+    list = readWhole(`${file}.previous`, changed);
     if (list) note(`${file}.log.previous`, list);
     note(`${file}.log`);
   }
-  if (list) yield* entriesIn(list).filter(([id]) => !changed.has(id));
+  for (const [id, entry] of list ? entriesIn(list) : []) if (entry && !changed.has(id)) yield [id, entry];
   for (const [id, entry] of changed) if (entry) yield [id, entry];
 }
