@@ -64,8 +64,14 @@ export type Drive = ReturnType<typeof openDrive>;
 
 /** A server without a data folder keeps nothing: it has nothing to move or to save. */
 export function keepingArea(home: Home): Area {
-  const { cfg, coldTier, backups, store, log } = home;
-  const checkpoints = cfg.storePath ? startCheckpoints(store, log) : null;
+  const { cfg, coldTier, backups, store, storage } = home;
+  const { index } = storage;
+  const checkpoints = cfg.storePath
+    ? [
+        startCheckpoints(store.database, store.dbPath, home),
+        startCheckpoints(index.database, index.file, home),
+      ]
+    : [];
   return {
     start() {
       if (!cfg.storePath) return;
@@ -78,7 +84,7 @@ export function keepingArea(home: Home): Area {
     },
     async close() {
       await coldTier.close();
-      await checkpoints?.stop();
+      await Promise.all(checkpoints.map(({ stop }) => stop()));
     },
   };
 }

@@ -33,6 +33,7 @@ export const INDEX_FILE = 'tarvesk-media-index.sqlite';
 export const INDEX_COPY = `${INDEX_FILE}.previous`;
 /** As much as the log beside the index takes until it is begun anew. */
 const RESERVE_BYTES = 8 * MIB;
+const AGAIN_MS = 20_000;
 
 export class StorageCore {
   readonly paths: string[];
@@ -144,8 +145,25 @@ export class StorageCore {
     try {
       return this.change(work, options);
     } catch (error) {
-      if (!isDiskFull(error) || !this.#reserve.freeReserve()) throw error;
+      if (!isDiskFull(error)) throw error;
+      this.#reserve.freeReserve();
       return this.change(work, options);
+    }
+  }
+
+  /** As `clear`, for files that go. Nobody is refused that: what a full disk doesn't take now is written later. */
+  discard<T>(work: () => T, options?: { isSafe: boolean }): T {
+    const done: T[] = [];
+    try {
+      return this.clear(() => {
+        done[0] = work();
+        return done[0];
+      }, options);
+    } catch (error) {
+      const [result] = done;
+      if (result === undefined || !isDiskFull(error)) throw error;
+      setTimeout(() => this.index.isOpen && this.discard(work), AGAIN_MS).unref();
+      return result;
     }
   }
 

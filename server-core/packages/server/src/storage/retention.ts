@@ -14,7 +14,7 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
     for (const [id, entry] of core.index) {
       const isMeant = (sent: Sent) => isExpired(sent, id);
       const isDue = !(sparesKept && entry.keep) && sendingsOf(entry).some(isMeant);
-      if (isDue && core.clear(() => withdraw(id, isMeant), { isSafe: false })) removed++;
+      if (isDue && core.discard(() => withdraw(id, isMeant), { isSafe: false })) removed++;
       if (++seen % ENTRIES_A_STEP !== 0) continue;
       yield removed;
       removed = 0;

@@ -68,7 +68,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
   ): Promise<number> {
     let removed = 0;
     for (const some of inChunks(ids, FILES_A_TURN)) {
-      removed += core.clear(() => some.filter(remove).length, { isSafe: false });
+      removed += core.discard(() => some.filter(remove).length, { isSafe: false });
       if (some.length === FILES_A_TURN) await turnOf([owner]);
       // The server may have ended meanwhile.
       if (!core.index.isOpen) return removed;
@@ -83,7 +83,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
 
     copiesOf: (id: string): string[] => core.index.copiesOf(id),
 
-    remove: (id: string): boolean => core.clear(() => removeCopies(id)),
+    remove: (id: string): boolean => core.discard(() => removeCopies(id)),
 
     /** Gives how many files went; with `who` only what that user may take away. */
     removeAll: (ids: readonly string[], who?: string, options?: RemoveOptions): Promise<number> =>
@@ -95,7 +95,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       const files = core.index.filesOf(chat, msgId);
       const isMeant = (sending: Sent, entry: MediaIndexEntry, id: string) =>
         chatOf(sending) === chat && sending.msg === msgId && (!author || isFrom(author, id, entry));
-      if (files.length > 0) core.clear(() => files.filter((id) => withdraw(id, isMeant)));
+      if (files.length > 0) core.discard(() => files.filter((id) => withdraw(id, isMeant)));
     },
 
     /** All that was sent to the chat until then, but for what somebody has kept. Gives how many files went. */

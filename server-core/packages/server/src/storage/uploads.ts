@@ -193,7 +193,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       const up = uploadMark(part);
       const id = await finished.get(up)?.catch(() => undefined);
       finished.forget(up);
-      if (id !== undefined) core.clear(() => blobs.removeEntry(id));
+      if (id !== undefined) core.discard(() => blobs.removeEntry(id));
     },
 
     /** Drops an upload that is not whole. A `size` of 0 stands for one that its sender did not tell. */

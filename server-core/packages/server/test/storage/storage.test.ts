@@ -581,6 +581,24 @@ test('a blob that cannot be indexed is not reported as stored, and an unreadable
   assert.throws(() => open(), /open/);
 });
 
+test('on a full disk nobody is refused a deletion', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const storage = open();
+  for (const id of ['m1', 'm2']) storage.putRaw(id, bytes(id), { room: '!abcd:x.org', msg: id });
+  const { mock } = t.mock.method(storage.index, 'transaction', (work: () => unknown) =>
+    storage.index.database.transaction(() => {
+      work();
+      throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
+    }),
+  );
+  assert.equal(storage.remove('m1'), true);
+  storage.removeOfMessage('!abcd:x.org', 'm2');
+  assert.deepEqual([inFolder(), storage.totalBytes()], [[], 4]);
+  mock.restore();
+  t.mock.timers.tick(20_000);
+  assert.deepEqual([[...storage.index], storage.totalBytes()], [[], 0]);
+});
+
 test('a restart finds the files and all that was counted', () => {
   const storage = open();
   for (let count = 0; count < 300; count++)

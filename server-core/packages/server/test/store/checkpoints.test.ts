@@ -12,7 +12,8 @@ test('what was erased leaves the log within an hour, soon when much was written,
   let now = Date.now();
   const store = new Store(join(folder, 'store.sqlite'), { now: () => now });
   const problems: string[] = [];
-  const checkpoints = startCheckpoints(store, (line) => problems.push(line));
+  const log = (line: string) => problems.push(line);
+  const checkpoints = startCheckpoints(store.database, store.dbPath, { now: () => now, log });
   const logged = () => statSync(`${store.dbPath}-wal`).size;
 
   store._meta('push:endpoints', 'the secret');

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { errorMessage, every, HOUR_MS } from '@tarvesk/basics';
-import type { Store } from '../index.ts';
+import type { Database } from '@tarvesk/platform';
 
 /** At this many pages in the log the server's own connection moves them, should no thread do it. */
 const LOG_PAGES = 16_000;
@@ -18,20 +18,21 @@ interface Checkpoints {
 
 /** The thread lives for one checkpoint, or for as long as there is much to write. */
 export function startCheckpoints(
-  store: Pick<Store, 'dbPath' | '_once' | '_p' | 'now'>,
-  log: (line: string) => void,
+  database: Database,
+  path: string,
+  { now, log }: { now: () => number; log: (line: string) => void },
 ): Checkpoints {
-  const leaveUntil = (pages: number) => store._once(`PRAGMA wal_autocheckpoint = ${pages}`).get();
-  const changedRows = () => Number(store._p('SELECT total_changes() AS rows').get()?.rows);
+  const leaveUntil = (pages: number) => database.once(`PRAGMA wal_autocheckpoint = ${pages}`).get();
+  const changedRows = () => Number(database.prepare('SELECT total_changes() AS rows').get()?.rows);
   let running: { worker: Worker; ended: Promise<unknown> } | null = null;
   // Whatever an earlier run has left in the log counts as well.
-  let [moved, at] = [-1, store.now()];
+  let [moved, at] = [-1, now()];
 
   function begin() {
-    const worker = new Worker(new URL('checkpoint-worker.ts', import.meta.url), { workerData: store.dbPath });
+    const worker = new Worker(new URL('checkpoint-worker.ts', import.meta.url), { workerData: path });
     worker.on('message', () => {
       try {
-        store._once('PRAGMA wal_checkpoint(PASSIVE)').get();
+        database.once('PRAGMA wal_checkpoint(PASSIVE)').get();
       } catch {
         // The disk is full, for instance: the thread asks again.
       }
@@ -56,10 +57,10 @@ export function startCheckpoints(
 
   const job = every('checkpoints', LOOK_MS, () => {
     const rows = changedRows();
-    const isDue = rows - moved >= ENOUGH_ROWS || (rows > moved && Math.abs(store.now() - at) >= HOUR_MS);
+    const isDue = rows - moved >= ENOUGH_ROWS || (rows > moved && Math.abs(now() - at) >= HOUR_MS);
     // What comes while a thread ends may be too late for it.
     if (running || !isDue) return;
-    [moved, at] = [rows, store.now()];
+    [moved, at] = [rows, now()];
     running = begin();
   });
   leaveUntil(LOG_PAGES);
