@@ -147,5 +147,7 @@ if (isMain(import.meta.url)) {
   // Healing starts soon, and the health document is never old.
   Object.assign(TIMING, { HEAL_MS: 1000, HEALTH_CACHE_MS: 0 });
   if (BARE_FOLDER) serveBare(Number(DD_PORT), BARE_FOLDER);
-  else await import('../server-core/packages/deaddrop/src/console.ts').then(({ runConsole }) => runConsole());
+  // Started by hand, it would be a real node, open to all.
+  else if (DD_PORT)
+    await import('../server-core/packages/deaddrop/src/console.ts').then(({ runConsole }) => runConsole());
 }
