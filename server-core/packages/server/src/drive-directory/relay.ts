@@ -1,6 +1,6 @@
 /** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
 
-import { AppError, createTurns, GIB } from '@tarvesk/basics';
+import { AppError, createTurns, GIB, MIB } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { asText, CHANGED_MEANWHILE, fieldsOf, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
 import { isChunkId } from './chunks.ts';
@@ -8,6 +8,8 @@ import type { DirectoryNeeds } from './index.ts';
 import type { TariffCache } from './tariff.ts';
 
 const CHUNK_MS = 20_000;
+/** A busy node lets large chunks wait. */
+const MORE_MS_EACH_MIB = 20_000;
 const HAVE_MS = 6000;
 const MAX_RELEASED = 50_000;
 /** What another device of the same user is just storing can't be in this one's list. */
@@ -56,7 +58,7 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
           owner,
           pin: place?.nodeId ?? pin,
           caller,
-          timeoutMs: CHUNK_MS,
+          timeoutMs: CHUNK_MS + (bytes.length / MIB) * MORE_MS_EACH_MIB,
           read: ({ body }) => body.toString(),
           nobody: 'нет доступных узлов',
         });
