@@ -203,6 +203,17 @@ test('a lost session is reported once, and only to a client that had one', async
   assert.equal(events.length, 2, 'and so is the next one');
 });
 
+test('a host that listens only after its first requests hears all the same that the session is over', async () => {
+  const client = newClient();
+  client.token = 'aa';
+  await assert.rejects(client._get('/signed-out'));
+  const events: unknown[] = [];
+  void client.connectRealtime(({ kind }) => events.push(kind));
+  await assert.rejects(client._get('/signed-out'));
+  client.disconnectRealtime();
+  assert.deepEqual(events, ['session-revoked']);
+});
+
 test('what was on its way when the device got a new token goes out again with that', async () => {
   const client = newClient();
   client.token = 'old';

@@ -87,6 +87,8 @@ export function connecting(c: Client) {
       if (c.link.visit.isOver || onEvent !== c.link.onEvent) {
         c.link.visit.end();
         c.link.visit = newConnection();
+        // Nobody may have listened when the session was found to be over.
+        c.net.isAuthLost = false;
       }
       const connection = newConnection();
       c.link.connection = connection;
