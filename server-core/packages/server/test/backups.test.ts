@@ -251,6 +251,17 @@ test('an old list of files brings back none that was deleted since, though the d
     assert.deepEqual(Object.keys(listAfter(folder, disk)).sort(), found);
 });
 
+test('what has moved to the drive is found there also after a day with the release before', (t) => {
+  const folder = emptyFolder(t);
+  const file = { path: folder, bytes: 1, at: 1 };
+  const cold = { at: 2, bytes: 1, pin: null, ep: '', chunks: [] };
+  const list = new MediaIndex(join(folder, INDEX_FILE));
+  list.set('moved', { ...file, local: false, cold });
+  list.close();
+  writeFileSync(join(folder, JSON_FILE), JSON.stringify({ moved: file, later: { ...file, at: 3 } }));
+  assert.deepEqual(listAfter(folder).moved?.cold, cold);
+});
+
 test('the list of earlier releases is taken in with all changes since, also from a damaged one', (t) => {
   const old = Array.from({ length: 20_000 }, (_, n): [string, MediaIndexEntry] => [
     `m${n}`,

@@ -131,10 +131,13 @@ export function gatherList(
       const takesAll = known === 0 || (damaged !== undefined && copies.includes(file));
       const shared = takesAll ? 0 : lastSharedBy(all, file);
       for (const [id, entry] of readList(file)) {
-        if (all.has(id)) continue;
+        const newer = all.get(id);
+        // A release before this one that was back for a while doesn't know what had moved to the drive.
+        const hasMoved = newer?.at === entry.at && !newer.cold && entry.cold && !isThere(id, newer.path);
+        if (newer && !hasMoved) continue;
         const present = [...paths, entry.path].find((place) => isThere(id, place));
         const path = present ?? (entry.local === false ? undefined : bring(id, entry));
-        if (!takesAll && !path && !(entry.cold && entry.at > shared)) continue;
+        if (!takesAll && !path && !hasMoved && !(entry.cold && entry.at > shared)) continue;
         known++;
         if (path) all.set(id, { ...entry, path });
         else if (entry.cold) all.set(id, { ...entry, path: folder, local: false });
