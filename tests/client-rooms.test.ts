@@ -232,6 +232,11 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     // From another homeserver too people learn why they can't join.
     await owner.client.banMember(id, bob.userId);
     await assert.rejects(bob.client.joinByLink(link), /забанены/);
+
+    // Opened by mistake, and closed at once.
+    const tap = (privacy: 'public' | 'private') => owner.client.setRoomSettings(id, { privacy });
+    await Promise.all([tap('public'), tap('private')]);
+    assert.equal((await owner.client.getRoom(id)).privacy, 'private');
   });
 
   test('an old-style group gets an envelope for each device, and becomes one with a shared key', async (t) => {

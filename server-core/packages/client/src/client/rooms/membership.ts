@@ -1,5 +1,5 @@
 /** Creates rooms and changes who is in them. Every such change also decides who holds the room's keys. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, inTurnByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf, numberOr } from '@tarvesk/wire';
 import { isManager, type PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
@@ -43,6 +43,9 @@ export interface MembershipMembers {
 }
 
 export function membership(c: Client): MembershipMembers {
+  /** Opening a channel takes several requests: the user may have taken it back by then. */
+  const inTurn = inTurnByName();
+
   const create = async (type: 'group' | 'channel', more: Fields): Promise<RoomView> => {
     const room = roomView(await c.rooms.post('create', { type, ...more }));
     // What is meant for the new one would be read by all who hold the key of the other.
@@ -94,6 +97,42 @@ export function membership(c: Client): MembershipMembers {
     throw new AppError(`Прошлое открывает тот, кто сам его видит, например ${owner}`, { code: 'forbidden' });
   }
 
+  async function changeSettings(
+    roomId: string,
+    given: RoomSettings,
+    read?: RoomView,
+  ): Promise<{ room: RoomView; isKeyDue: boolean }> {
+    const settings = read ? changesSince(await c.getRoom(roomId), read, given) : given;
+    const { historyVisible } = settings;
+    const isAboutPast = typeof historyVisible === 'boolean';
+    // The others believe a word on the past only under the key of the last one, which a new device has yet to load.
+    if (isAboutPast) await c.ensureChannelKeys(roomId);
+    const before = isAboutPast ? await c.getRoom(roomId) : null;
+    if (before && historyVisible) assertMayShowPast(before);
+    // Only under a proven key can members tell who was there before, and a device that has yet to write has proven none.
+    if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
+    const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
+    const isHidden = historyVisible === false && c.pastRules.get(roomId)?.isVisible !== false;
+    const view = settings.privacy === 'public' && (await c.getRoom(roomId));
+    const secrets = view && (await open(view));
+    const changing = c.rooms.change('settings', {
+      roomId,
+      settings: { ...settings, ...(historyRule && { historyRule }) },
+      ...(secrets && { secrets }),
+    });
+    // An older view may have come meanwhile, and the answer be lost.
+    const room = await changing.finally(() => view && open(view));
+    // Older homeservers don't keep it.
+    c.rooms.takePastRule(roomId, historyRule);
+    // Whoever comes to a group from now on gets a key that opens nothing older.
+    if (room.type !== 'channel') return { room, isKeyDue: isHidden };
+    const isClosing = settings.privacy === 'private';
+    // The homeserver knew the key of the public channel, and would get the next one by denying that it was closed.
+    if (isClosing) c.rooms.noteKind({ ...room, privacy: 'private' });
+    // The other managers, and the user's other devices, learn from a new key that it is open now.
+    return { room, isKeyDue: isClosing || Boolean(secrets) };
+  }
+
   return {
     async createGroup(name, { gk = c.largeGroups === true } = {}) {
       const room = await create('group', { name, gk: Boolean(gk) });
@@ -141,40 +180,8 @@ export function membership(c: Client): MembershipMembers {
     },
 
     async setRoomSettings(roomId, given, read) {
-      const settings = read ? changesSince(await c.getRoom(roomId), read, given) : given;
-      const { historyVisible } = settings;
-      const isAboutPast = typeof historyVisible === 'boolean';
-      // The others believe a word on the past only under the key of the last one, which a new device has yet to load.
-      if (isAboutPast) await c.ensureChannelKeys(roomId);
-      const before = isAboutPast ? await c.getRoom(roomId) : null;
-      if (before && historyVisible) assertMayShowPast(before);
-      // Only under a proven key can members tell who was there before, and a device that has yet to write has proven none.
-      if (before && isSharedKeyGroup(before)) await c.rooms.groupKeyFor(before);
-      const historyRule = before && c.rooms.sealPastRule(before, historyVisible === true);
-      const isHidden = historyVisible === false && c.pastRules.get(roomId)?.isVisible !== false;
-      const view = settings.privacy === 'public' && (await c.getRoom(roomId));
-      const secrets = view && (await open(view));
-      const changing = c.rooms.change('settings', {
-        roomId,
-        settings: { ...settings, ...(historyRule && { historyRule }) },
-        ...(secrets && { secrets }),
-      });
-      // An older view may have come meanwhile, and the answer be lost.
-      const room = await changing.finally(() => view && open(view));
-      // Older homeservers don't keep it.
-      c.rooms.takePastRule(roomId, historyRule);
-      if (room.type !== 'channel') {
-        // Whoever comes from now on gets a key that opens nothing older.
-        if (isHidden) await changeKeys(room);
-        return room;
-      }
-      if (settings.privacy === 'private') {
-        // The homeserver knew the key of the public channel, and would get the next one by denying that it was closed.
-        c.rooms.noteKind({ ...room, privacy: 'private' });
-        await changeKeys(room);
-      }
-      // The other managers, and the user's other devices, learn from a new key that it is open now.
-      if (secrets) await changeKeys(room);
+      const { room, isKeyDue } = await inTurn(roomId, () => changeSettings(roomId, given, read));
+      if (isKeyDue) await changeKeys(room);
       return room;
     },
   };
