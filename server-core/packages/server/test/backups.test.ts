@@ -21,7 +21,7 @@ import { serve } from '../../../../tests/ports.ts';
 import { JSON_FILE, readJsonList } from '../src/backups/json-list.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
 import { bringBackList } from '../src/backups/media-list.ts';
-import { createSnapshots, damageMark, pauseAfter } from '../src/backups/snapshot.ts';
+import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
 import { loadServerIdentity } from '../src/identity.ts';
 import { INDEX_FILE, MediaIndex, type MediaIndexEntry, StorageManager } from '../src/storage/index.ts';
@@ -119,7 +119,6 @@ test('damage replaces nothing that is whole, and is told', async (t) => {
   await backups.run({ fresh: false });
   assert.match(backups.problem() ?? '', /список файлов не скопирован, перезапустите сервер/);
   assert.deepEqual(copyAt(first + 2 * HOUR), copyAt(first + HOUR));
-  assert.ok(existsSync(damageMark(file)), 'the next start has to know');
 
   damage(store.dbPath);
   clock.now += HOUR;
@@ -302,20 +301,31 @@ test('the list of earlier releases is taken in with all changes since, also from
 });
 
 test('of a damaged list all is kept that can be read, and the rest is as in the last snapshot', (t) => {
-  const folder = emptyFolder(t);
-  const file = join(folder, INDEX_FILE);
-  const list = new MediaIndex(file);
-  const add = (id: string) => list.set(id, { path: folder, bytes: 1, at: 1, nonce: 'x'.repeat(1000) });
   const ids = Array.from({ length: 2000 }, (_, n) => `m${n}`);
-  list.transaction(() => ids.forEach(add));
-  list.database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
-  mkdirSync(join(folder, 'backups'));
-  for (const at of [1, 2]) copyFileSync(file, join(folder, 'backups', `media-index-${at}.sqlite`));
-  writeFileSync(join(folder, 'backups', 'media-index-1.sqlite'), '');
-  add('new');
-  list.close();
-  damage(file);
-  assert.deepEqual(new Set(Object.keys(listAfter(folder))), new Set([...ids, 'new']));
   const isAside = (name: string) => name.includes('.damaged-');
-  assert.equal(readdirSync(folder).filter(isAside).length, 1);
+  for (const [spoil, isNewLost] of [
+    [damage],
+    // What leads to the files, but none of them.
+    [
+      (file: string, page: number) =>
+        writeFileSync(file, readFileSync(file).fill(7, page * 4096, page * 4096 + 99)),
+    ],
+    [(file: string) => writeFileSync(file, ''), true],
+  ] as const) {
+    const folder = emptyFolder(t);
+    const file = join(folder, INDEX_FILE);
+    const list = new MediaIndex(file);
+    const add = (id: string) => list.set(id, { path: folder, bytes: 1, at: 1, nonce: 'x'.repeat(1000) });
+    list.transaction(() => ids.forEach(add));
+    list.database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+    mkdirSync(join(folder, 'backups'));
+    for (const at of [1, 2]) copyFileSync(file, join(folder, 'backups', `media-index-${at}.sqlite`));
+    writeFileSync(join(folder, 'backups', 'media-index-1.sqlite'), '');
+    add('new');
+    const leads = list.database.get`SELECT rootpage - 1 AS page FROM sqlite_schema WHERE name = 'leads'`;
+    list.close();
+    spoil(file, Number(leads?.page));
+    assert.deepEqual(new Set(Object.keys(listAfter(folder))), new Set(isNewLost ? ids : [...ids, 'new']));
+    assert.equal(readdirSync(folder).filter(isAside).length, 1);
+  }
 });

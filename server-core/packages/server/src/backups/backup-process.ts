@@ -1,10 +1,9 @@
 /** A process that copies the databases while the server goes on writing to them. */
-import { copyFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { AppError, errorMessage } from '@tarvesk/basics';
-import { copyDatabase, isDatabaseBroken, isDiskFull } from '@tarvesk/platform';
+import { errorMessage } from '@tarvesk/basics';
+import { copyDatabase, isDiskFull } from '@tarvesk/platform';
 import { addBots, BOTS_FILE } from '../bots/copy.ts';
-import { damageMark } from './snapshot.ts';
 
 interface Copy {
   readonly src: string;
@@ -43,7 +42,6 @@ try {
   } catch (error) {
     if (isDiskFull(error)) throw error;
     damages.push(`список файлов не скопирован, перезапустите сервер: ${errorMessage(error)}`);
-    if (error instanceof AppError || isDatabaseBroken(error)) writeFileSync(damageMark(list.src), '');
     rmSync(list.dst, { force: true });
     if (list.before) copyFileSync(list.before, list.dst);
   }

@@ -16,7 +16,6 @@ import { isDatabaseBroken, openSqlite, replaceFile, syncFolder } from '@tarvesk/
 import { entryIn, INDEX_COPY, INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
 import { replaceByLink } from '../storage/links.ts';
 import { JSON_FILE, type Listed, readJsonList } from './json-list.ts';
-import { damageMark } from './snapshot.ts';
 
 type Log = (line: string) => void;
 
@@ -165,12 +164,15 @@ function isSame(file: string, other: string): boolean {
 }
 
 function isDamaged(list: string): boolean {
-  if (!existsSync(list) || existsSync(damageMark(list))) return existsSync(list);
+  if (!existsSync(list)) return false;
   const database = openSqlite(list);
   try {
-    // Reads each file's row.
-    database.prepare('SELECT max(bytes) FROM files').get();
-    return false;
+    // Of some crashes and copies an empty file is left, in which nothing is wrong.
+    const hasFiles = "EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'files')";
+    const found = database.prepare(
+      `SELECT quick_check = 'ok' AND ${hasFiles} AS isWhole FROM pragma_quick_check`,
+    );
+    return !found.get()?.isWhole;
   } catch (error) {
     // Whatever else is wrong, such as a full disk, is told when the server opens it.
     return isDatabaseBroken(error);
@@ -205,7 +207,6 @@ export function bringBackList(folder: string, paths: readonly string[], backups:
     const copies = others.filter((name) => COPY.test(name)).sort();
     const newest = copies.slice(-1).map((name) => join(backups, name));
     gatherList(newest, folder, paths, log, { damaged: isBroken ? list : undefined });
-    rmSync(damageMark(list), { force: true });
   }
   for (const file of former)
     for (const name of [file, `${file}.log`]) if (existsSync(name)) renameSync(name, `${name}.previous`);

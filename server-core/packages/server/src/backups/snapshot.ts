@@ -33,9 +33,6 @@ export interface NewSnapshot extends Snapshot {
   damage: string | null;
 }
 
-/** Left by whoever copies the list of files: he looks at all of it, which a start has no time for. */
-export const damageMark = (list: string): string => `${list}.broken`;
-
 /** From one snapshot to the next: an hour, longer for a large database, at most a day. */
 export const pauseAfter = ({ bytes }: Pick<Snapshot, 'bytes'>): number =>
   Math.min(Math.max(bytes / BYTES_AN_HOUR, 1) * HOUR_MS, DAY_MS);
