@@ -60,7 +60,14 @@ test('snapshots go on while the disk has room for one, and old ones go only for 
   await assert.rejects(snapshots.make(), { message: 'на диске мало места для снимка' });
   assert.deepEqual(kept(), made.slice(0, 2), 'nothing is given up for a snapshot that can’t be made');
 
+  // As much as a few years of photos take.
+  storage.index.database.db.exec('CREATE TABLE years AS SELECT zeroblob(50000000)');
+  storage.index.database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   disk.free = 91 * MIB;
+  for (const copying of [snapshots.make(), snapshots.renewIndex({ at: made[0] ?? 0 })])
+    await assert.rejects(copying, { message: 'на диске мало места для снимка' });
+
+  disk.free = 200 * MIB;
   const last = snapshots.make();
   snapshots.stop();
   await assert.rejects(last, { name: 'AbortError' });

@@ -120,12 +120,15 @@ export function createSnapshots(needs: SnapshotNeeds) {
     for (const end of ['sqlite', 'json']) await remove(join(dir, `media-index-${old.at}.${end}`));
   }
 
-  /** Old snapshots go while room is short, but none when that would not be enough. The newest one stays. */
-  async function makeRoom(): Promise<void> {
-    const { size } = statSync(store.dbPath);
+  const sizeOf = (...files: string[]): number =>
+    files.reduce((sum, file) => sum + (statSync(file, { throwIfNoEntry: false })?.size ?? 0), 0);
+
+  /** For copies of these. Old snapshots go while room is short, but none when that would not be enough. The newest one stays. */
+  async function makeRoom(...files: string[]): Promise<void> {
+    const size = sizeOf(...files);
     const old = list().slice(1);
     let free = freeBytes(dir);
-    const most = old.reduce((sum, { bytes }) => sum + bytes, free);
+    const most = old.reduce((sum, { file, at }) => sum + sizeOf(file, indexFile(at)), free);
     if (most < size + LEAST_LEFT) throw new AppError('на диске мало места для снимка');
     for (const oldest of old.reverse()) {
       if (free >= size + USUALLY_LEFT) return;
@@ -162,13 +165,16 @@ export function createSnapshots(needs: SnapshotNeeds) {
       existsSync(indexFile(at)) ? indexFile(at) : null,
 
     /** Files move to the drive between two snapshots as well, and only the list leads to them. */
-    renewIndex: ({ at }: Pick<Snapshot, 'at'>) => copy(at),
+    async renewIndex({ at }: Pick<Snapshot, 'at'>) {
+      await makeRoom(storage.index.file);
+      return copy(at);
+    },
 
     async make(): Promise<NewSnapshot> {
       mkdirSync(dir, { recursive: true, mode: 0o700 });
       // Only one snapshot is made at a time: these are of a crash.
       for (const name of names()) if (UNFINISHED.test(name)) await remove(join(dir, name));
-      await makeRoom();
+      await makeRoom(store.dbPath, storage.index.file);
       const at = now();
       const [temporary, file] = [join(dir, `.tmp-${at}.db`), join(dir, `store-${at}.db`)];
       try {
