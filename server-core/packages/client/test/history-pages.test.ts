@@ -172,20 +172,29 @@ for (const [name, query, sent, reply, result] of [
   });
 }
 
-test('a chat is not empty because own devices have told each other much since', async () => {
-  const { client } = reader({});
-  client.inbound.decode = ({ from, msgId }) => ({ kind: 'text', text: msgId ?? '', from });
-  const before: string[] = [];
-  client._get = async (path) => {
-    const position = String(new URL(path, 'http://x').searchParams.get('before'));
-    before.push(position);
-    const seq = position === NEWEST ? 900 : Number(position) - 200;
-    const from = seq < 400 ? BORIS : client.userId;
-    return { messages: [{ envelope: { from, msgId: 'm' }, seq, at: 1 }], oldest: false };
-  };
-  const { rows } = await client.getHistoryPage({ peer: BORIS });
-  assert.deepEqual([rows.map(({ seq }) => seq), before], [[300], [NEWEST, '900', '700', '500']]);
-});
+for (const [name, last, shown, asked] of [
+  ['is not empty because own devices have told each other much since', 9300, [9300], 4],
+  ['that is empty does not load all that own devices have ever told each other', 0, [], 6],
+] as const) {
+  test(`a chat ${name}`, async () => {
+    const { client } = reader({});
+    client.inbound.decode = ({ from, msgId }) => ({ kind: 'text', text: msgId ?? '', from });
+    const before: string[] = [];
+    client._get = async (path) => {
+      const position = String(new URL(path, 'http://x').searchParams.get('before'));
+      before.push(position);
+      const seq = position === NEWEST ? 9900 : Number(position) - 200;
+      const from = seq <= last ? BORIS : client.userId;
+      return { messages: [{ envelope: { from, msgId: 'm' }, seq, at: 1 }], oldest: false };
+    };
+    const { rows } = await client.getHistoryPage({ peer: BORIS });
+    assert.deepEqual(
+      rows.filter(({ _ignore }) => !_ignore).map(({ seq }) => seq),
+      shown,
+    );
+    assert.deepEqual(before, [NEWEST, '9900', '9700', '9500', '9300', '9100'].slice(0, asked));
+  });
+}
 
 test('what a room has deleted is hidden once its homeserver answers again, however often the history is read', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });

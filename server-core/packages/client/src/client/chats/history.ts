@@ -6,13 +6,16 @@ import { HISTORY_PATH } from '../net/paths.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { FeedRow } from '../types/envelope.ts';
-import type { ChatsMembers, HistoryPageQuery, HistoryRow } from './types.ts';
+import type { ChatsMembers, HistoryPage, HistoryPageQuery, HistoryRow } from './types.ts';
 
 /** Above every position: from the newest row. */
 const NEWEST = Number.MAX_SAFE_INTEGER;
 
 /** That a homeserver gives at once. */
 const MOST_ROWS = 200;
+
+/** Nobody loads the notes of years for a chat that is empty. */
+const MOST_PAGES = 5;
 
 const below = (position: number): number => (position > 0 ? Math.max(1, Math.floor(position)) : NEWEST);
 
@@ -56,6 +59,29 @@ export function history(c: Client) {
     });
   }
 
+  async function readPage(query: HistoryPageQuery, left: number): Promise<HistoryPage> {
+    const { quiet = true, around, after = 0 } = query;
+    const reply = await c._get(withQuery(HISTORY_PATH, pageParameters(query, c.deviceId)));
+    const legacy = reply.oldest === undefined;
+    // It sent its newest rows: they say nothing about the point that was asked for.
+    if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
+    const decoded = await decode(feedRows(reply.messages), quiet, query.roomId || query.peer);
+    const rows = decoded.sort((one, other) => one.seq - other.seq);
+    const [{ seq: first = 0 } = {}] = rows;
+    const hasMore = reply.oldest === false && !around && after <= 0 && first > 0;
+    // What own devices have told each other since, such as keys, may fill many: the chat would look empty.
+    if (left > 0 && hasMore && rows.every(({ _ignore }) => _ignore))
+      return readPage({ ...query, before: first, limit: MOST_ROWS }, left - 1);
+    return {
+      rows,
+      ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),
+      found: Boolean(reply.found),
+      seq: numberOr(reply.seq, 0),
+      head: numberOr(reply.head, 0),
+      legacy,
+    };
+  }
+
   return {
     async getHistory(roomId, since = 0) {
       const { messages } = await c._get(withQuery(HISTORY_PATH, { roomId: roomId || null, since }));
@@ -67,27 +93,6 @@ export function history(c: Client) {
       return decode(rows, Boolean(options?.quiet), options?.roomId);
     },
 
-    async getHistoryPage(query) {
-      const { quiet = true, around, after = 0, before = 0 } = query;
-      const reply = await c._get(withQuery(HISTORY_PATH, pageParameters(query, c.deviceId)));
-      const legacy = reply.oldest === undefined;
-      // It sent its newest rows: they say nothing about the point that was asked for.
-      if (legacy && (around || after > 0)) return { rows: [], found: false, seq: 0, head: 0, legacy };
-      const decoded = await decode(feedRows(reply.messages), quiet, query.roomId || query.peer);
-      const rows = decoded.sort((one, other) => one.seq - other.seq);
-      const [{ seq: first = 0 } = {}] = rows;
-      const hasMore = reply.oldest === false && !around && after <= 0 && first > 0 && first < below(before);
-      // What own devices have told each other since, such as keys, may fill a hundred pages: the chat would look empty.
-      if (hasMore && rows.every(({ _ignore }) => _ignore))
-        return c.getHistoryPage({ ...query, before: first, limit: MOST_ROWS });
-      return {
-        rows,
-        ...(!legacy && { oldest: Boolean(reply.oldest), newest: Boolean(reply.newest) }),
-        found: Boolean(reply.found),
-        seq: numberOr(reply.seq, 0),
-        head: numberOr(reply.head, 0),
-        legacy,
-      };
-    },
+    getHistoryPage: (query) => readPage(query, MOST_PAGES),
   } satisfies Partial<ChatsMembers>;
 }
