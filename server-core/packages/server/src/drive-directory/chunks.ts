@@ -13,6 +13,7 @@ import type { ResolvedPin } from './pins.ts';
 export const ENOUGH_COPIES = 2;
 /** After so long without an answer the next node is asked as well. */
 const PATIENCE_MS = 3000;
+const KNOCK_MS = 10_000;
 
 export const isChunkId = isHex64;
 
@@ -79,13 +80,18 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
         ...(pin && { 'x-drive-pin': pin }),
       };
       const request = { method: 'PUT', path: '/drive/put', headers, body: bytes, caller, timeoutMs };
+      async function give(endpoint: string): Promise<HttpReply> {
+        // A busy node lets a chunk wait for long. One that is gone looks the same, but answers nothing at all.
+        await ask(endpoint, { path: '/drive/stat', timeoutMs: KNOCK_MS });
+        return ask(endpoint, request);
+      }
       const isSure = place && (place.isProven || nodes.includes(place.endpoint));
       // Any node can claim a drive that doesn't sign: it gets the chunk, but not alone.
-      if (place && !isSure) await ask(place.endpoint, request).catch(() => {});
+      if (place && !isSure) await give(place.endpoint).catch(() => {});
       let last = nobody;
       for (const endpoint of inOrder([...new Set(isSure ? [place.endpoint, ...nodes] : nodes)])) {
         try {
-          const reply = await ask(endpoint, request);
+          const reply = await give(endpoint);
           if (isSuccess(reply.status)) return read(reply, endpoint);
           last = `${endpoint} → ${reply.status}`;
         } catch (error) {
