@@ -398,6 +398,10 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     }
     for (const allow of [[bob.userId], []])
       await ann.client.secUpdate(id, sec, { rule: { minRole: 'admin', allow } });
+    // Opened by mistake, and closed at once.
+    const rules = (['member', 'admin'] as const).map((minRole) => ({ minRole, allow: [] }));
+    await Promise.all(rules.map((rule) => ann.client.secUpdate(id, sec, { rule })));
+    assert.partialDeepStrictEqual(await ann.client.getRoom(id), { sections: [{ rule: rules[1] }] });
     await say(ann, id, 'без Боба', { sec });
     await ann.client.secUpdate(id, sec, { rule: { minRole: 'member', allow: [] } });
     const opened = { kind: 'room-settings', room: { id, sections: [{ rule: { minRole: 'member' } }] } };
