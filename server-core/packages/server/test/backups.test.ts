@@ -20,7 +20,7 @@ import { emptyFolder } from '../../../../tests/folder.ts';
 import { serve } from '../../../../tests/ports.ts';
 import { JSON_FILE, readJsonList } from '../src/backups/json-list.ts';
 import { backupKey, bringBackIdentity, keepIdentity } from '../src/backups/key.ts';
-import { bringBackList } from '../src/backups/media-list.ts';
+import { bringBackList, gatherList } from '../src/backups/media-list.ts';
 import { createSnapshots, pauseAfter } from '../src/backups/snapshot.ts';
 import { BOTS_FILE } from '../src/bots/copy.ts';
 import { loadServerIdentity } from '../src/identity.ts';
@@ -255,6 +255,17 @@ test('an old list of files brings back none that was deleted since, though the d
   const found = ['file1', 'file3', 'file4', 'file5'];
   for (let start = 0; start < 2; start++)
     assert.deepEqual(Object.keys(listAfter(folder, disk)).sort(), found);
+});
+
+test('the list in an image of the server is read without a trace, as its disk may be read-only', (t) => {
+  const [image, folder] = [emptyFolder(t), emptyFolder(t)];
+  const file = join(image, INDEX_FILE);
+  const list = new MediaIndex(file);
+  list.set('photo', { path: image, bytes: 1, at: 1 });
+  list.close();
+  const present: string[][] = [];
+  gatherList([file], folder, [], () => {}, { bring: () => void present.push(readdirSync(image)) });
+  assert.deepEqual(present, [[INDEX_FILE]]);
 });
 
 test('what has moved to the drive is found there also after a day with the release before', (t) => {

@@ -11,6 +11,7 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { errorMessage } from '@tarvesk/basics';
 import { isDatabaseBroken, openSqlite, replaceFile, syncFolder } from '@tarvesk/platform';
 import { entryIn, INDEX_COPY, INDEX_FILE, MediaIndex, type MediaIndexEntry } from '../storage/index.ts';
@@ -36,7 +37,8 @@ function isDatabase(file: string): boolean {
 
 /** Of a damaged one as much as can be read: what lies behind the broken part is reached from the other end. */
 function* readDatabase(file: string): Generator<Listed> {
-  const list = openSqlite(file);
+  // Without a log beside it nobody writes to it, and it may lie on a disk that is read-only.
+  const list = openSqlite(existsSync(`${file}-wal`) ? file : `${pathToFileURL(file)}?immutable=1`);
   for (const order of ['ASC', 'DESC']) {
     try {
       const rows = list.prepare(`SELECT * FROM files ORDER BY n ${order}`).iterate();
