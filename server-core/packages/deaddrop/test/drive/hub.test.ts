@@ -26,7 +26,7 @@ import { Shares } from '../../src/drive/chunks/shares.ts';
 import { Catalog } from '../../src/drive/records/catalog.ts';
 import { chunkOf } from '../../src/drive/types.ts';
 import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
-import type { FakeWorker } from './worker.ts';
+import type { FakeWorker, Frame } from './worker.ts';
 
 const ALICE = 'alice:x.org';
 
@@ -332,6 +332,19 @@ test('what a drive alone has is copied also over a slow line', async (t) => {
   await node.hub.heal();
   const isCopied = (bytes: Buffer) => others.some((drive) => drive.chunks.get(idOf(bytes)));
   assert.ok(chunks.every(isCopied));
+});
+
+test('copies are made from other drives once one has let a read time out', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false, rf: 3, timing: { PULL_TIMEOUT: 200 } });
+  let asked = 0;
+  const tamper = (answer: Frame, { t }: Frame) => (t === 'get' && ++asked ? undefined : answer);
+  await Promise.all([node.worker({ tamper }), node.worker()]);
+  const chunks = Array.from({ length: 40 }, () => randomBytes(100));
+  for (const bytes of chunks) await put(node.url, bytes, ALICE);
+  const other = await node.worker();
+  await node.hub.heal();
+  assert.ok(chunks.every((bytes) => other.chunks.get(idOf(bytes))));
+  assert.ok(asked <= 4, `asked ${asked} times`);
 });
 
 test('all drives are asked for a chunk only when its caller has had his turn and is still there', async (t) => {

@@ -124,15 +124,16 @@ async function relay(
   });
 }
 
-/** A whole copy: the backstop's, else that of the holder with the fewest failures. */
+/** A whole copy: the backstop's, else that of the holder with the fewest failures, and last of one that was silent. */
 async function readCopy(
   { backstop, stats, workers, peers, access, timing }: HealNeeds,
   chunkId: string,
   holders: readonly FleetCandidate[],
 ): Promise<Chunk | undefined> {
   let chunk = await backstop?.get(chunkId);
+  const silentUntil = (id: string) => workers.liveOne(id)?.silentUntil ?? 0;
   for (const { id, endpoint } of holders.toSorted(
-    (a, b) => stats.speedOf(a.id).fail - stats.speedOf(b.id).fail,
+    (a, b) => silentUntil(a.id) - silentUntil(b.id) || stats.speedOf(a.id).fail - stats.speedOf(b.id).fail,
   )) {
     if (chunk) break;
     const entry = workers.liveOne(id);
