@@ -104,17 +104,19 @@ export function createRegistration(needs: AccountNeeds) {
     assertKeys(fields);
 
     const authV = isKey64(authKey) ? 2 : 1;
+    const secret = authV === 2 ? authKey : password;
     const network = networkOf(ip);
     // New names cost nothing, so all of a network share a line.
     const credential = await lockout.inTurn([...network, ''], () => {
       assertFree(userId);
-      // A school with IPv6 is no smaller: each level of a path halves what is left.
-      if (!maySignUp([network[0] ?? '', network.at(-1) ?? ''])) {
+      // Without a secret an app only asks whether the name is free, as the password is too short. A school with IPv6 is no
+      // smaller: each level of a path halves what is left.
+      if (secret !== undefined && !maySignUp([network[0] ?? '', network.at(-1) ?? ''])) {
         throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте завтра', {
           status: 429,
         });
       }
-      return hashPasswordAsync(authV === 2 ? authKey : password);
+      return hashPasswordAsync(secret);
     });
     // Somebody else may have taken the name while the credential was hashed.
     assertFree(userId);

@@ -479,4 +479,8 @@ test('a flood of sign-ups from one network keeps nobody else waiting, and ends',
       }),
     );
   assert.ok(!(await Promise.all(shorts.slice(0, 700).map(signUpThere))).includes(429), 'a school with IPv6');
+
+  address++;
+  await inParallel(shorts.slice(0, 1100), 50, (n) => post('register', { userId: `pupil${n}:${DOMAIN}` }));
+  assert.equal(await signUp(2001), 200, 'who types too short a password takes no place');
 });
