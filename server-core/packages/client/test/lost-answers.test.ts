@@ -462,6 +462,22 @@ test('what is said of a room again after a restore keeps its order, although one
   assert.deepEqual(done, ['unban', 'invite']);
 });
 
+test('what an old copy does not know is said again when a newer one takes its place', async () => {
+  const anna = await new PostOffice().device(ANNA);
+  const at = anna.net.serverNow();
+  anna.said = [{ path: '/_tarvesk/client/v1/messages/delete', body: { msgId: 'm1', peer: BORIS }, at }];
+  let asked = 0;
+  anna._post = async () => {
+    asked++;
+    throw refused(404);
+  };
+  for (const restoredAt of [at + 1, at + 2]) {
+    await anna.net.sayAgain([[at - 1, restoredAt]]);
+    await anna.duties.do('requests');
+  }
+  assert.equal(asked, 2);
+});
+
 test('whoever was thrown out is thrown out again after a restore, in whatever way it was done', async () => {
   const anna = await new PostOffice().device(ANNA);
   for (const [path, body] of [

@@ -149,8 +149,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
         body: { madeAt: at, ...body },
         ...(path === PHRASE_PATH && { orTell: 'phrase-refused' }),
       }));
-      // They are noted anew when they are answered.
-      c.said = c.said.filter((request) => !isUndone(request));
+      // They are noted anew when they are done. What this copy doesn't know is still to be said if a newer one takes its place.
       await c.net.outbox.add(...again);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);
       // New devices find no contact's key in a history that has lost it.
