@@ -681,6 +681,8 @@ async function start(): Promise<void> {
   const password = show('input', form, { name: 'password', type: 'password', placeholder: 'Password' });
   const phrase = show('input', form, { name: 'phrase', placeholder: 'Recovery phrase, if you have lost it' });
   const invite = show('input', form, { name: 'invite', placeholder: 'Invite code, if you are new here' });
+  // Phones begin with a capital letter, and the wrong codes of a whole school would close its sign-up.
+  invite.autocapitalize = 'none';
   show('button', form, { textContent: 'Sign up or in' });
 
   async function enter(neverSendPassword = true): Promise<void> {
