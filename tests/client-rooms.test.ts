@@ -127,6 +127,8 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     const { owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Трое', { gk: true });
     for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
+    // Else it is given to all a while after the connect.
+    owner.client.gkHealAll = ann.client.gkHealAll = async () => {};
     const post = ({ client }: ClientDevice, word: string) =>
       client._post(`/_tarvesk/client/v1/rooms/channel/${word}`, { roomId: id });
     async function isChangeDue(): Promise<boolean> {
