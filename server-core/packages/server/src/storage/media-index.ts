@@ -248,14 +248,15 @@ export class MediaIndex {
   /** An access may wait, and be lost: many are written together. */
   touch(id: string, at: number): void {
     this.#touched.set(id, at);
-    this.#saving ??= setTimeout(() => {
-      try {
-        this.#saveTouched();
-      } catch {
-        // On a full disk: they go with the next.
-      }
-    }, SAVE_DELAY_MS).unref();
+    this.#saving ??= setTimeout(this.#trySaving, SAVE_DELAY_MS).unref();
   }
+
+  /** On a full disk they go with the next: what is to leave it has to be found. */
+  #trySaving = (): void => {
+    try {
+      this.#saveTouched();
+    } catch {}
+  };
 
   #saveTouched(): void {
     clearTimeout(this.#saving);
@@ -304,7 +305,7 @@ export class MediaIndex {
 
   /** The oldest first. */
   chosen(choice: Choice, values: readonly number[], limit: number) {
-    this.#saveTouched();
+    this.#trySaving();
     const text = `SELECT id, at, bytes, place FROM files WHERE ${CHOICES[choice]} ORDER BY ${ORDER[choice]} LIMIT ?`;
     const rows = this.database.prepare(text).all(...values, limit);
     return rows.map(({ id, at, bytes, place }) => ({
@@ -316,7 +317,7 @@ export class MediaIndex {
   }
 
   countChosen(choice: Choice, values: readonly number[]): number {
-    this.#saveTouched();
+    this.#trySaving();
     const text = `SELECT count(*) AS n FROM files WHERE ${CHOICES[choice]}`;
     return Number(this.database.prepare(text).get(...values)?.n);
   }
@@ -345,11 +346,7 @@ export class MediaIndex {
   /** Writes what is still held back; harmless to call twice. */
   close(): void {
     if (!this.isOpen) return;
-    try {
-      this.#saveTouched();
-    } catch {
-      // On a full disk.
-    }
+    this.#trySaving();
     this.#disk.close();
     this.database.close();
   }

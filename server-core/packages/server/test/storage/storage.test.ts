@@ -581,7 +581,7 @@ test('a blob that cannot be indexed is not reported as stored, and an unreadable
   assert.throws(() => open(), /open/);
 });
 
-test('on a full disk nobody is refused a deletion', (t) => {
+test('on a full disk what can leave it is found, and nobody is refused a deletion', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const storage = open();
   for (const id of ['m1', 'm2']) storage.putRaw(id, bytes(id), { room: '!abcd:x.org', msg: id });
@@ -591,6 +591,8 @@ test('on a full disk nobody is refused a deletion', (t) => {
       throw Object.assign(new Error('database or disk is full'), { errcode: 13 });
     }),
   );
+  storage.touch('m1');
+  assert.equal(storage.groupDriveCandidates({ delayMs: -1 }).length, 2);
   assert.equal(storage.remove('m1'), true);
   storage.removeOfMessage('!abcd:x.org', 'm2');
   assert.deepEqual([inFolder(), storage.totalBytes()], [[], 4]);
