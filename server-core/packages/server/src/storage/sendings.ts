@@ -73,10 +73,12 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       // The server may have ended meanwhile.
       if (!core.index.isOpen) return removed;
     }
-    // What the disk refuses now is on it with whatever is written next.
-    if (ids.length > 0) await core.index.reached().catch(() => {});
+    if (ids.length > 0) await reachDisk();
     return removed;
   }
+
+  /** Others are served meanwhile. What the disk refuses now is on it with whatever is written next. */
+  const reachDisk = (): Promise<void> => core.index.reached().catch(() => {});
 
   return {
     withdraw,
@@ -95,7 +97,9 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       const files = core.index.filesOf(chat, msgId);
       const isMeant = (sending: Sent, entry: MediaIndexEntry, id: string) =>
         chatOf(sending) === chat && sending.msg === msgId && (!author || isFrom(author, id, entry));
-      if (files.length > 0) core.discard(() => files.filter((id) => withdraw(id, isMeant)));
+      if (files.length === 0) return;
+      core.discard(() => files.filter((id) => withdraw(id, isMeant)), { isSafe: false });
+      void reachDisk();
     },
 
     /** All that was sent to the chat until then, but for what somebody has kept. Gives how many files went. */
