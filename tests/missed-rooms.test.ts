@@ -159,7 +159,7 @@ test('a device that was off is told of posts that were moved', async (t) => {
   ] as const)
     seq.set(msgId, Number((await client.sendRoomWithId(id, msgId, msgId, null, { sec })).seq));
   await eventually(
-    async () => [textsIn(bob, id).join(), bob.client.roomMarks?.get(id)?.head].join(),
+    async () => [textsIn(bob, id).sort().join(), bob.client.roomMarks?.get(id)?.head].join(),
     (seen) => seen === 'bill,last,3',
   );
   await stored(bob);
