@@ -3,7 +3,6 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { AppError, BoundedMap, errorMessage, MIB } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, homeOf, withQuery } from '@tarvesk/wire';
-import { peerPays } from '../accounts/intake.ts';
 import {
   foreignId,
   type Incoming,
@@ -36,7 +35,7 @@ export interface PulledMedia extends Told {
 }
 
 interface PullNeeds {
-  storage: Pick<StorageManager, 'receive' | 'requireRoomAhead' | 'requireShare' | 'removals'>;
+  storage: Pick<StorageManager, 'receive' | 'requireRoomAhead' | 'removals'>;
   peers: Pick<PeerAddress, 'open'>;
   asSent: MediaProof['asSent'];
   now: () => number;
@@ -143,8 +142,7 @@ export function createMediaPull({ storage, peers, asSent, now, log }: PullNeeds)
       return null;
     }
     try {
-      storage.requireRoomAhead(key, length ?? 0);
-      storage.requireShare(peerPays(origin), length ?? 0);
+      storage.requireRoomAhead(key, length ?? 0, origin);
     } catch {
       body.destroy();
       if (length === undefined) throw new AppError('длина файла неизвестна');

@@ -2,7 +2,6 @@
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { isFields, listOf, parseJson } from '@tarvesk/wire';
-import { peerPays } from '../accounts/intake.ts';
 import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
 import { summed } from './media-proof.ts';
 
@@ -83,8 +82,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       drop(from, id);
       if (storage.has(foreignId(id, from))) return true;
       // Known now, the refusal saves both sides the whole transfer.
-      storage.requireRoomAhead(foreignId(id, from), total);
-      storage.requireShare(peerPays(from), total);
+      storage.requireRoomAhead(foreignId(id, from), total, from);
       copiesOf(from).set(id, { total, sum: createHash('sha256') });
       return false;
     },

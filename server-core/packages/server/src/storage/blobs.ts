@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { writeFileAtomic } from '@tarvesk/platform';
+import { peerPays } from '../accounts/intake.ts';
 import { blobFile, incomingFolder, isLocalEntry, type StorageCore } from './core.ts';
 import { isForeign, uploaderMark } from './foreign.ts';
 import { syncNames } from './links.ts';
@@ -42,10 +43,11 @@ export const blobOps = (core: StorageCore, space: Space) => {
     if (!space._evictUntilFits(bytes)) throw storageFull(fullText);
   }
 
-  /** For a file that is yet to come: the disk may have less room than the limit leaves. */
-  function requireRoomAhead(id: string, bytes: number): void {
+  /** For a file that another homeserver is about to send: the disk may have less room than the limit leaves. */
+  function requireRoomAhead(id: string, bytes: number, origin: string): void {
     requireRoom(id, bytes);
     if (!space.makeRoomOn(space._pickPath(), bytes)) throw storageFull();
+    space.requireShare(peerPays(origin), bytes);
   }
 
   function newEntry(id: string, path: string, bytes: number, meta: MediaMeta): MediaIndexEntry {
