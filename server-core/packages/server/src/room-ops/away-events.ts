@@ -30,6 +30,8 @@ export interface AwayEvent {
   readonly durable: boolean;
   /** What the event tells the present state of: an older one that still waits needs no telling. */
   readonly stateOf?: string | undefined;
+  /** It is said about a post: posts and all else come first, or they would wait minutes for what thousands have to say. */
+  readonly isRemark?: boolean;
 }
 
 interface Waiting extends AwayEvent {
@@ -54,21 +56,29 @@ const newLane = (): Lane => ({
   queuedBytes: 0,
 });
 
+const remarksIn = ([owner = '', roomId]: Owner): Owner => [owner, `${roomId} remarks`];
+
+/** What the room has to tell next comes first. */
+function waitingIn({ waiting }: Lane, room: Owner) {
+  const events = waiting.of(room);
+  return events.length > 0 ? events : waiting.of(remarksIn(room));
+}
+
 export function createAwayEvents({ federationPost }: Pick<Federation, 'federationPost'>) {
   const lanes = new Map<string, Lane>();
   const allUnderway = () => [...lanes.values()].flatMap(({ underway }) => [...underway]);
 
   /** Tells the next user. What is left of the room then waits for a turn of its own. */
   function tellNext(domain: string, lane: Lane, room: Owner): void {
-    const [first] = lane.waiting.of(room);
+    const [first] = waitingIn(lane, room);
     const inTurn = first && first.thing.bytes > SHORT_BYTES ? lane.longInTurn : lane.inTurn;
     const telling = inTurn(room, async () => {
-      const [place] = lane.waiting.of(room);
+      const [place] = waitingIn(lane, room);
       const to = place?.thing.users.pop();
       if (!place || to === undefined) return;
       const { users, payer, bytes, durable, eventFor } = place.thing;
       if (users.length === 0) place.end();
-      if (lane.waiting.of(room).length > 0) tellNext(domain, lane, room);
+      if (waitingIn(lane, room).length > 0) tellNext(domain, lane, room);
       // Each request is signed with the whole event in it: between two of them everybody else is served.
       await turnOfRoom(payer);
       const ev = eventFor(to);
@@ -90,14 +100,15 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
   function sendAway(domain: string, users: readonly string[], event: AwayEvent): void {
     const lane = lanes.get(domain) ?? newLane();
     lanes.set(domain, lane);
-    const { payer, stateOf, bytes, durable } = event;
+    const { payer, stateOf, bytes, durable, isRemark } = event;
     // Without the homeserver of an owner elsewhere: each group in a path halves the places.
     const room = payer.slice(-2);
-    const earlier = lane.waiting.of(room);
-    const isSeenTo = earlier.length > 0;
+    const line = isRemark ? remarksIn(room) : room;
+    const earlier = lane.waiting.of(line);
+    const isSeenTo = waitingIn(lane, room).length > 0;
     // Of a large room that changes often, the views alone would keep its posts waiting for hours.
     if (stateOf !== undefined) earlier.find(({ thing }) => thing.stateOf === stateOf)?.end();
-    const place = lane.waiting.hold(room, { ...event, users: [...users] });
+    const place = lane.waiting.hold(line, { ...event, users: [...users] });
     if (!durable) place.set(bytes);
     if (!isSeenTo) tellNext(domain, lane, room);
   }

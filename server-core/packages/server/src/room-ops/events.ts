@@ -58,7 +58,8 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
     if (away.size > 0) {
       // Each of them gets a signed request of his own, and a room's view may name ten thousand members.
       const bytes = shareCanonicalBytes(event);
-      const sent = { payer, eventFor, bytes, durable, stateOf: state };
+      const isRemark = /^channel-(comment|reaction)/.test(event.type);
+      const sent = { payer, eventFor, bytes, durable, stateOf: state, isRemark };
       for (const [domain, all] of away) {
         const users = all.filter((userId) => userId !== except);
         if (users.length > 0) sendAway(domain, users, sent);

@@ -84,6 +84,26 @@ test('a post waits for the last view of a room that keeps changing, not for thos
   assert.ok(told.length < 200, `${told.length} requests`);
 });
 
+test('a post comes before what many have said about others, and all of that comes too', async () => {
+  const told: string[] = [];
+  const { sendAway: send, settled } = createAwayEvents({
+    async federationPost(_domain, _path, body) {
+      await nextTurn();
+      const { ev } = body as { ev: { n: string } };
+      told.push(ev.n);
+      return { ok: true };
+    },
+  });
+  const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
+  const tell = (n: string, isRemark: boolean) =>
+    send('far.test', users, { ...EVENT, bytes: 1000, eventFor: () => ({ n }), isRemark });
+  for (let n = 0; n < 100; n++) tell(`comment ${n}`, true);
+  tell('post', false);
+  await settled();
+  assert.ok(told.lastIndexOf('post') < 200, `${told.lastIndexOf('post')} requests`);
+  assert.equal(told.length, 101 * users.length);
+});
+
 test('a silent server costs a bounded part of the outbox, and still gets what must arrive', async () => {
   const options: FederationPostOptions[] = [];
   let answer: FederationResult = { ok: false, queued: true };
