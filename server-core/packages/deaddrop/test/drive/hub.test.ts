@@ -16,7 +16,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
-import { OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { MIB, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, signRequest } from '@tarvesk/network';
@@ -316,7 +316,7 @@ test('a drive that does not answer makes a chunk neither lost nor slow to read',
   assert.ok(holder.chunks.get(idOf(bytes)));
 });
 
-test('what a drive alone has is copied also over a slow line', async (t) => {
+test('what a drive alone has is read and copied also over a slow line', async (t) => {
   const node = await startHubNode(t, { hasBackstop: false, rf: 2, timing: { REQ_TIMEOUT: 500 } });
   let line = Promise.resolve();
   const slow: FakeWorker = await node.worker({
@@ -326,8 +326,14 @@ test('what a drive alone has is copied also over a slow line', async (t) => {
       return undefined;
     },
   });
-  const chunks = Array.from({ length: 30 }, () => randomBytes(100));
+  const chunks = Array.from({ length: 30 }, () => randomBytes(MIB / 2));
   for (const bytes of chunks) await put(node.url, bytes, ALICE);
+  let unread = chunks;
+  for (let round = 0; round < 10 && unread.length > 0; round++) {
+    const read = await Promise.all(unread.map((bytes) => node.hub.get(idOf(bytes)).catch(() => undefined)));
+    unread = unread.filter((_, at) => !read[at]);
+  }
+  assert.equal(unread.length, 0, 'asked for all at once, again and again');
   const others = await Promise.all(Array.from({ length: 8 }, () => node.worker()));
   await node.hub.heal();
   const isCopied = (bytes: Buffer) => others.some((drive) => drive.chunks.get(idOf(bytes)));

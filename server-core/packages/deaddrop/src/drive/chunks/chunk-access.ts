@@ -2,6 +2,7 @@
 import { AppError, firstOf } from '@tarvesk/basics';
 import type { HubState } from '../state.ts';
 import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
+import { READ_AT_ONCE } from '../workers/connection.ts';
 import type { WorkerEntry } from '../workers/workers.ts';
 
 /** Not the same as "not found": the caller must not take the chunk for lost. */
@@ -20,13 +21,23 @@ export function createChunkAccess(hub: HubState) {
     const stored = await hub.backstop?.get(id);
     if (stored) return stored;
     const holders = holdersOf(id);
+    let found: Chunk | undefined;
     let isUnsure = false;
-    const readFrom = (entry: WorkerEntry) =>
-      read(entry, id).catch(() => {
+    async function readFrom(entry: WorkerEntry): Promise<Chunk | undefined> {
+      const askedAt = performance.now();
+      async function readNow(): Promise<Chunk | undefined> {
+        // Whoever asked has given up by now.
+        if (performance.now() - askedAt > hub.timing.REQ_TIMEOUT) throw noAnswer();
+        found ??= await read(entry, id);
+        return found;
+      }
+      const size = hub.catalog.get(id)?.size || READ_AT_ONCE;
+      return entry.connection.readInTurn([], readNow, size).catch(() => {
         isUnsure = true;
         return undefined;
       });
-    let found = await firstOf(holders, hub.timing.NEXT_HOLDER_MS, readFrom);
+    }
+    found = await firstOf(holders, hub.timing.NEXT_HOLDER_MS, readFrom);
     if (!found) {
       await turn();
       found = await search(id, holders, readFrom);

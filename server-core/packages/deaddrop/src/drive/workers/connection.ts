@@ -1,5 +1,5 @@
 /** One socket of a storage worker: its requests, and the answers that may end them. */
-import { AppError, type HeldPart, within } from '@tarvesk/basics';
+import { AppError, createTurns, type HeldPart, MIB, within } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { holdMemory } from '@tarvesk/basics/memory';
 import { parseOutsideJson } from '@tarvesk/platform';
@@ -15,6 +15,9 @@ const MAX_UNASKED_BYTES = 128 * 1024;
 const MAX_PARTS = 200;
 /** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
+
+/** Bytes that clients read from one drive side by side. A line at home that is asked for more brings nothing in time. */
+export const READ_AT_ONCE = MIB;
 
 /** Chunks go to several drives: all their sockets share these bytes, which also wait in front of a slow one. */
 const putFrames = new WeakMap<Chunk, Buffer>();
@@ -38,6 +41,7 @@ export class WorkerConnection {
   driveId: string | undefined;
   /** A hello that counts once the drive also says that it is here. */
   awaited: { readonly driveId: string; readonly zone: string; register(): void } | undefined;
+  readonly readInTurn = createTurns({ places: READ_AT_ONCE });
   #isAskedForChunks = false;
   readonly #unread: HeldPart;
   readonly #puts = new Map<string, Set<Waiter<boolean>>>();
