@@ -462,20 +462,22 @@ test('what is said of a room again after a restore keeps its order, although one
   assert.deepEqual(done, ['unban', 'invite']);
 });
 
-test('what an old copy does not know is said again when a newer one takes its place', async () => {
+test('what an old copy does not know is said again when a newer one takes its place, but a phrase is void once', async () => {
   const anna = await new PostOffice().device(ANNA);
   const at = anna.net.serverNow();
-  anna.said = [{ path: '/_tarvesk/client/v1/messages/delete', body: { msgId: 'm1', peer: BORIS }, at }];
-  let asked = 0;
-  anna._post = async () => {
-    asked++;
+  const paths = ['messages/delete', 'seed-backup'].map((word) => `/_tarvesk/client/v1/${word}`);
+  anna.said = paths.map((path) => ({ path, body: { msgId: 'm1', peer: BORIS }, at }));
+  const asked: string[] = [];
+  anna._post = async (path) => {
+    asked.push(path);
     throw refused(404);
   };
+  anna.link.onEvent = () => {};
   for (const restoredAt of [at + 1, at + 2]) {
     await anna.net.sayAgain([[at - 1, restoredAt]]);
     await anna.duties.do('requests');
   }
-  assert.equal(asked, 2);
+  assert.deepEqual(asked, [...paths, paths[0]]);
 });
 
 test('whoever was thrown out is thrown out again after a restore, in whatever way it was done', async () => {

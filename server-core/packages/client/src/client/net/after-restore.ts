@@ -149,7 +149,9 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
         body: { madeAt: at, ...body },
         ...(path === PHRASE_PATH && { orTell: 'phrase-refused' }),
       }));
-      // They are noted anew when they are done. What this copy doesn't know is still to be said if a newer one takes its place.
+      // The user hears of his phrase now. The next one he may make on another device.
+      c.said = c.said.filter((request) => request.path !== PHRASE_PATH || !isUndone(request));
+      // Others are noted anew when they are done. What this copy doesn't know is still to be said if a newer one takes its place.
       await c.net.outbox.add(...again);
       for (const [peer, mark] of c.purged) if (isUndone(mark)) await c.scanPurgeLeftovers(peer);
       // New devices find no contact's key in a history that has lost it.
