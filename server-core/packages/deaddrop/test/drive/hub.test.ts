@@ -439,6 +439,18 @@ test('a clean-up spares what another device is just storing', async (t) => {
   assert.ok(await node.hub.have(idOf(fresh)));
 });
 
+test('a clean-up spares what was just stored on drives alone, also after a restart', async (t) => {
+  const node = await startHubNode(t, { hasBackstop: false });
+  await node.worker();
+  const bytes = randomBytes(10);
+  await put(node.url, bytes, ALICE);
+  await node.stop();
+  const { hub } = await startHubNode(t, { dir: node.dir, hasBackstop: false });
+  const clean = (graceSec: number) => hub.reconcile(ALICE, new Set(), { askedAt: Date.now() + 1, graceSec });
+  assert.equal((await clean(86_400)).deleted, 0);
+  assert.equal((await clean(0)).deleted, 1);
+});
+
 test('nobody clears away chunks while it is unknown whose they are', async (t) => {
   const node = await startHubNode(t);
   const bytes = randomBytes(100);

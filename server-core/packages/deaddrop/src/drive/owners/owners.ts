@@ -101,7 +101,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     return true;
   }
 
-  /** Only this node's memory, and after a restart the backstop's file, know the time. */
+  /** Earlier versions have not noted it: of theirs only the backstop's file knows the time. */
   async function putAt(chunkId: string, graceSec: number): Promise<number> {
     const { attribution, backstop } = hub;
     const known = attribution.putAt(chunkId);

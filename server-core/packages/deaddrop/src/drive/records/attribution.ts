@@ -16,7 +16,7 @@ interface AttributionRecord {
   size: number;
   /** Few, mostly one: a map for each chunk would take several times the room. */
   owners: readonly Reference[];
-  /** The last put since the start, so that a clean-up spares what is just being stored. */
+  /** The last put, so that a clean-up spares what is just being stored. */
   putAt?: number;
 }
 
@@ -45,7 +45,7 @@ export class Attribution {
         const record = this.#chunks.get(chunkId);
         if (!record) return undefined;
         const counts = record.owners.map(({ owner, count }) => [owner, count]);
-        return { size: record.size, owners: Object.fromEntries(counts) };
+        return { size: record.size, owners: Object.fromEntries(counts), putAt: record.putAt };
       },
       log,
       failure: '[drive] владельцы чанков не записаны: ',
@@ -188,10 +188,12 @@ export class Attribution {
   #load = (chunkId: string, value: unknown): void => {
     this.#chunks.delete(chunkId);
     if (!isChunkId(chunkId) || typeof value !== 'object' || value === null) return;
-    const { size, owners } = value as { size?: unknown; owners?: unknown };
+    const { size, owners, putAt } = value as { size?: unknown; owners?: unknown; putAt?: unknown };
     const references = Object.entries(owners ?? {})
       .filter(([owner, count]) => owner && Number(count) > 0)
       .map(([owner, count]) => this.#reference(owner, Number(count)));
-    if (references.length > 0) this.#chunks.set(chunkId, { size: Number(size) || 0, owners: references });
+    if (references.length === 0) return;
+    const time = Number(putAt) || undefined;
+    this.#chunks.set(chunkId, { size: Number(size) || 0, owners: references, ...(time && { putAt: time }) });
   };
 }
