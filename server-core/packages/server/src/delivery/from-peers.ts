@@ -182,20 +182,20 @@ export function createFromPeers(services: Services) {
       for (const msgId of goneIn(ev)) storage.removeOfMessage(String(ev.roomId), msgId);
       if (ev.type !== 'kicked' && rooms.turnAway(to, String(ev.roomId))) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
-      const { qid: _, ...event } = ev;
-      if (event.type === 'room-settings') rooms.notePeriod(to, fieldsOf(event.room));
+      delete ev.qid;
+      if (ev.type === 'room-settings') rooms.notePeriod(to, fieldsOf(ev.room));
       if (
         durable === true &&
-        event.type === 'channel-keyreq' &&
-        isUserId(event.from) &&
+        ev.type === 'channel-keyreq' &&
+        isUserId(ev.from) &&
         !delivery.recipientGone(to)
       ) {
         const { roomId, from } = event;
         await store._together(() => store.pushKeyReq(to, { roomId, from }, origin));
       }
-      const roomId = String(event.roomId);
+      const roomId = String(ev.roomId);
       const place = store.awayPlace(to, roomId);
-      if (event.type === 'kicked') {
+      if (ev.type === 'kicked') {
         store.setAwayPlace(to, roomId, null);
         store.forgetInvite(to, roomId);
         // Who has left by himself knows it. Of the others one device may have asked before, and the rest know nothing yet.
@@ -204,8 +204,8 @@ export function createFromPeers(services: Services) {
       // Invited after the copy that was restored here, he would never hear of it. His devices ask the room's home whether he is in.
       else if (!place && restoredAt(store) > 0 && !delivery.recipientGone(to))
         store.setAwayPlace(to, roomId, 'in');
-      live.notifyEvent(to, event as RealtimeFrame);
-      if (event.type === 'channel-post') delivered.bumpDelivered();
+      live.notifyEvent(to, ev as RealtimeFrame);
+      if (ev.type === 'channel-post') delivered.bumpDelivered();
       return DONE;
     },
   };

@@ -18,6 +18,7 @@ export const SEND_MANY = `${FEDERATION}send-many`;
 export const EDIT = `${FEDERATION}edit`;
 export const INVITE = `${FEDERATION}invite`;
 export const CHANNEL_EVENT = `${FEDERATION}channel-evt`;
+export const ROOM_NEWS = `${FEDERATION}room-news`;
 const CONV_PURGE = `${FEDERATION}conv-purge`;
 const DM_RETENTION = `${FEDERATION}dm-retention`;
 /** Requests that tell how something stands now: a newer one makes those that wait void. */
@@ -59,6 +60,8 @@ function goneOf(answer: PeerAnswer): Gone | null {
 function isFinalRefusal(path: string, answer: PeerAnswer): boolean {
   const { error } = fieldsOf(answer.data);
   if (path === SEND || typeof error !== 'string') return false;
+  // Older releases don't know it.
+  if (path === ROOM_NEWS && answer.status === 404) return true;
   if (answer.status === 400) return true;
   if (answer.status === 403) return !isPassingRefusal(answer.data);
   return answer.status === 409 && path === DM_RETENTION && error !== REPEATED_REQUEST;

@@ -1,20 +1,22 @@
 /** Sending to other homeservers: straight, else into the outbox, from where it may take the second road. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { errorMessage, within } from '@tarvesk/basics';
+import { errorMessage, HOUR_MS, within } from '@tarvesk/basics';
+import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import type { Envelope } from '@tarvesk/wire';
 import type { Delivery } from '../delivery/index.ts';
 import { noteWritten } from '../delivery/service-envelope.ts';
 import type { Rules } from '../rules.ts';
 import { type ChatSetting, lineOf, type Store, userIn } from '../store/index.ts';
 import { createAskHome, type FederationGet, forClients } from './ask-home.ts';
-import { type Attempt, EDIT, SEND, userOf } from './attempt.ts';
+import { type Attempt, EDIT, ROOM_NEWS, SEND, userOf } from './attempt.ts';
 import type { CallerLimit } from './caller-limit.ts';
 import { createJoinedMessages } from './joined-messages.ts';
 import type { Outbox } from './outbox.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { PeerKeys } from './peer-keys.ts';
+import { peerNotes } from './peer-notes.ts';
 import type { SecondRoad } from './second-road.ts';
-import type { FederationPostOptions, FederationResult, PeerAnswer } from './types.ts';
+import type { FederationPostOptions, FederationResult, PeerAnswer, RoomNews } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
 /** A sender does not wait longer for a silent server: the request is queued while its attempt goes on. */
@@ -186,11 +188,24 @@ export function createSending(needs: SendingNeeds) {
     return result.finally(() => posting.delete(result));
   }
 
+  /** Servers that are told of one event for one user at a time only: older releases. */
+  const single = peerNotes(HOUR_MS, now);
+  /** False when each event has to go by itself, if only into the outbox. */
+  async function federationTell(domain: string, news: RoomNews): Promise<boolean> {
+    if (road.isBlocked(domain) || single.has(domain)) return false;
+    // Signed and sent are the same bytes.
+    shareCanonicalBytes(news.events);
+    const { ok, status } = await federationPost(domain, ROOM_NEWS, news, { queue: false });
+    if (status === 404) single.set(domain, true);
+    return ok;
+  }
+
   const federationGet: FederationGet = (domain, path, timeoutMs, user) =>
     peers.exchange(domain, { path, timeoutMs, user }).catch(() => null);
 
   return {
     federationPost,
+    federationTell,
     /** Resolves once everything that was posted has been handed over, waits safely, or is lost for good. */
     async postsSettled() {
       for (; posting.size > 0; await nextTurn()) await Promise.all(posting);

@@ -1,18 +1,19 @@
 /**
- * Room events for users of other homeservers: one request for each, a few at a time to every server. Owners take turns, and then
- * their rooms: a busy one, or somebody with hundreds, would keep the posts of all others waiting; and a room with people on a
- * thousand servers, everybody else.
+ * Room events for users of other homeservers. What waits for a room's people at one server leaves in one request, and the next
+ * when that is answered: so events arrive in their order, and a busy room costs that server no more exchanges than a quiet one.
  */
-import { createTurns, HeldBytes, type Owner, type Turns } from '@tarvesk/basics';
+import { createTurns, HeldBytes, type HeldPart, type Owner, type Turns } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
-import { CHANNEL_EVENT, type Federation } from '../federation/index.ts';
+import { CHANNEL_EVENT, type Federation, type RoomNews } from '../federation/index.ts';
 
-/** At one server. A busy room may have them all: each is free again once that has answered, and then the others come first. */
-const PLACES = { places: 64 };
-/** Longer events, such as a large room's view, take long there: of these places an owner gets a quarter, and a room half of that. */
-const LONG_PLACES = { places: 64, isLong: true };
-const SHORT_BYTES = 8 * 1024;
+/** Rooms at one server: of these an owner has a quarter, or somebody with hundreds would keep the posts of all others waiting. */
+const PLACES = { places: 64, isLong: true };
+/** In one request. The other server passes each user's event on by itself. */
+const MAX_TOLD = 5000;
+const MAX_BYTES = 256 * 1024;
+/** To a server that takes events one by one only, or that is silent. */
+const AT_ONCE = 32;
 /**
  * Of events that wait here for a slow server. Beyond it the owner with most of them loses the oldest of his busiest room: devices
  * read the room again.
@@ -24,6 +25,7 @@ const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 export interface AwayEvent {
   /** Ends with the room's owner and the room. */
   readonly payer: Owner;
+  /** The same object for all who are told the same. */
   readonly eventFor: (userId: string) => object;
   /** The size of the event's text. */
   readonly bytes: number;
@@ -35,15 +37,15 @@ export interface AwayEvent {
 }
 
 interface Waiting extends AwayEvent {
-  readonly users: string[];
+  readonly users: Set<string>;
 }
 
 interface Lane {
   /** By owner and room. What must arrive weighs nothing, and so is never dropped. */
   readonly waiting: HeldBytes<Waiting>;
   readonly inTurn: Turns;
-  readonly longInTurn: Turns;
-  readonly underway: Set<Promise<void>>;
+  /** By room. */
+  readonly underway: Map<string, Promise<void>>;
   /** Since the server last answered. */
   queuedBytes: number;
 }
@@ -51,49 +53,96 @@ interface Lane {
 const newLane = (): Lane => ({
   waiting: new HeldBytes(MAX_WAITING_BYTES, () => {}),
   inTurn: createTurns(PLACES),
-  longInTurn: createTurns(LONG_PLACES),
-  underway: new Set(),
+  underway: new Map(),
   queuedBytes: 0,
 });
 
 const remarksIn = ([owner = '', roomId]: Owner): Owner => [owner, `${roomId} remarks`];
 
-/** What the room has to tell next comes first. */
-function waitingIn({ waiting }: Lane, room: Owner) {
-  const events = waiting.of(room);
-  return events.length > 0 ? events : waiting.of(remarksIn(room));
+/** In the order in which they are told. */
+const waitingIn = ({ waiting }: Lane, room: Owner): readonly HeldPart<Waiting>[] => [
+  ...waiting.of(room),
+  ...waiting.of(remarksIn(room)),
+];
+
+/** As many as fit into a request. What must arrive goes by itself. */
+function firstOf(waiting: readonly HeldPart<Waiting>[]): Waiting[] {
+  const events = waiting.map(({ thing }) => thing);
+  let bytes = 0;
+  const end = events.findIndex((event, place) => {
+    bytes += event.bytes;
+    return place > 0 && (bytes > MAX_BYTES || event.durable || events[0]?.durable);
+  });
+  return end < 0 ? events : events.slice(0, end);
 }
 
-export function createAwayEvents({ federationPost }: Pick<Federation, 'federationPost'>) {
-  const lanes = new Map<string, Lane>();
-  const allUnderway = () => [...lanes.values()].flatMap(({ underway }) => [...underway]);
+/** Those who wait for the first event hear all that there is for them. */
+function takeNews(roomId: string, waiting: readonly Waiting[]): RoomNews {
+  const numbers = new Map<object, number>();
+  const tell: Record<string, number[]> = {};
+  let [told, bytes] = [0, 0];
+  function numberOf(event: object): number {
+    const number = numbers.get(event) ?? numbers.size;
+    if (number === numbers.size) bytes += shareCanonicalBytes(event);
+    numbers.set(event, number);
+    return number;
+  }
+  for (const userId of waiting[0]?.users ?? []) {
+    const events = waiting.filter(({ users }) => users.delete(userId));
+    tell[userId] = events.map(({ eventFor }) => numberOf(eventFor(userId)));
+    told += events.length;
+    // Each may be shown something else of a room.
+    const isLong = bytes > MAX_BYTES && numbers.size > waiting.length;
+    if (told >= MAX_TOLD || isLong) break;
+  }
+  return { roomId, events: [...numbers.keys()], tell };
+}
 
-  /** Tells the next user. What is left of the room then waits for a turn of its own. */
-  function tellNext(domain: string, lane: Lane, room: Owner): void {
-    const [first] = waitingIn(lane, room);
-    const inTurn = first && first.thing.bytes > SHORT_BYTES ? lane.longInTurn : lane.inTurn;
-    const telling = inTurn(room, async () => {
-      const [place] = waitingIn(lane, room);
-      const to = place?.thing.users.pop();
-      if (!place || to === undefined) return;
-      const { users, payer, bytes, durable, eventFor } = place.thing;
-      if (users.length === 0) place.end();
-      if (waitingIn(lane, room).length > 0) tellNext(domain, lane, room);
-      // Each request is signed with the whole event in it: between two of them everybody else is served.
-      await turnOfRoom(payer);
-      const ev = eventFor(to);
-      shareCanonicalBytes(ev);
-      const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
-      const request = { to, ev, ...(durable && { durable }) };
-      const result = await federationPost(domain, CHANNEL_EVENT, request, { queue, isAfterthought: durable });
-      if (result.ok) lane.queuedBytes = 0;
-      else if (result.queued) lane.queuedBytes += bytes;
-    });
-    const told = telling.finally(() => {
-      lane.underway.delete(told);
-      if (lane.underway.size === 0 && lane.queuedBytes === 0) lanes.delete(domain);
-    });
-    lane.underway.add(told);
+export function createAwayEvents(federation: Pick<Federation, 'federationPost' | 'federationTell'>) {
+  const { federationPost, federationTell } = federation;
+  const lanes = new Map<string, Lane>();
+
+  async function tellEach(domain: string, lane: Lane, news: RoomNews, durable: boolean): Promise<void> {
+    const requests = Object.entries(news.tell)
+      .flatMap(([to, numbers]) => numbers.map((number) => ({ to, ev: news.events[number] })))
+      .values();
+    async function tellNext(): Promise<void> {
+      for (const { to, ev = {} } of requests) {
+        const bytes = shareCanonicalBytes(ev);
+        const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
+        const request = { to, ev, ...(durable && { durable }) };
+        const result = await federationPost(domain, CHANNEL_EVENT, request, {
+          queue,
+          isAfterthought: durable,
+        });
+        if (result.ok) lane.queuedBytes = 0;
+        else if (result.queued) lane.queuedBytes += bytes;
+      }
+    }
+    await Promise.all(Array.from({ length: AT_ONCE }, tellNext));
+  }
+
+  async function tellSome(domain: string, lane: Lane, room: Owner, payer: Owner): Promise<void> {
+    // Each request is signed with all events in it: between two of them everybody else is served.
+    await turnOfRoom(payer);
+    const waiting = waitingIn(lane, room);
+    const events = firstOf(waiting);
+    const durable = events[0]?.durable === true;
+    const news = takeNews(String(room[1]), events);
+    for (const part of waiting) if (part.thing.users.size === 0) part.end();
+    // They have had to give way.
+    if (news.events.length === 0) return;
+    if (durable || !(await federationTell(domain, news))) await tellEach(domain, lane, news, durable);
+    else lane.queuedBytes = 0;
+  }
+
+  async function tellAll(domain: string, lane: Lane, room: Owner, payer: Owner): Promise<void> {
+    do {
+      // An event that can't be made keeps no later one here.
+      await lane.inTurn(room, () => tellSome(domain, lane, room, payer)).catch(() => {});
+    } while (waitingIn(lane, room).length > 0);
+    lane.underway.delete(room.join(' '));
+    if (lane.underway.size === 0 && lane.queuedBytes === 0) lanes.delete(domain);
   }
 
   /** Nobody waits, and failures concern nobody. */
@@ -105,19 +154,20 @@ export function createAwayEvents({ federationPost }: Pick<Federation, 'federatio
     const room = payer.slice(-2);
     const line = isRemark ? remarksIn(room) : room;
     const earlier = lane.waiting.of(line);
-    const isSeenTo = waitingIn(lane, room).length > 0;
     // Of a large room that changes often, the views alone would keep its posts waiting for hours.
     if (stateOf !== undefined) earlier.find(({ thing }) => thing.stateOf === stateOf)?.end();
-    const place = lane.waiting.hold(line, { ...event, users: [...users] });
+    const place = lane.waiting.hold(line, { ...event, users: new Set(users) });
     if (!durable) place.set(bytes);
-    if (!isSeenTo) tellNext(domain, lane, room);
+    const name = room.join(' ');
+    if (!lane.underway.has(name)) lane.underway.set(name, tellAll(domain, lane, room, payer));
   }
 
   return {
     sendAway,
     /** Resolves when everybody has been told, or their news waits in the outbox. */
     async settled(): Promise<void> {
-      for (let all = allUnderway(); all.length > 0; all = allUnderway()) await Promise.all(all);
+      const underway = () => [...lanes.values()].flatMap((lane) => [...lane.underway.values()]);
+      for (let all = underway(); all.length > 0; all = underway()) await Promise.all(all);
     },
   };
 }

@@ -104,7 +104,13 @@ export interface RoomOpNeeds extends Pick<Services, 'cfg' | 'rules' | 'now' | 'l
   readonly delivery: Pick<Delivery, 'deliver' | 'accountState'>;
   readonly federation: Pick<
     Federation,
-    'federationPost' | 'federationAsk' | 'federationGet' | 'askHome' | 'resolveBaseUrl' | 'fedPorts'
+    | 'federationPost'
+    | 'federationTell'
+    | 'federationAsk'
+    | 'federationGet'
+    | 'askHome'
+    | 'resolveBaseUrl'
+    | 'fedPorts'
   >;
   readonly notices: Pick<Notices, 'routeInvite' | 'routeDeletion'>;
   readonly delivered: Pick<DeliveredCounter, 'bumpDelivered'>;

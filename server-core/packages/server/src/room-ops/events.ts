@@ -15,7 +15,7 @@ import { createHereEvents } from './here-events.ts';
 interface EventNeeds {
   rules: Pick<Rules, 'isOurDomain' | 'isLocal' | 'domainOf'>;
   live: Pick<Live, 'notifyEvent' | 'openAmong'>;
-  federation: Pick<Federation, 'federationPost'>;
+  federation: Pick<Federation, 'federationPost' | 'federationTell'>;
   store: Pick<Store, 'getChannelPost'>;
 }
 
@@ -56,7 +56,6 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
     const payer = payerOfRoom(rules, room);
     tellHere(room.id, here, { eventFor, payer, stateOf: state, except });
     if (away.size > 0) {
-      // Each of them gets a signed request of his own, and a room's view may name ten thousand members.
       const bytes = shareCanonicalBytes(event);
       const isRemark = /^channel-(comment|reaction)/.test(event.type);
       const sent = { payer, eventFor, bytes, durable, stateOf: state, isRemark };

@@ -69,6 +69,9 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['channel-evt', { to: ann, ev: account }, 200],
     ['channel-evt', { to: ann, ev: { type: 'message', roomId: own, seq: 2 ** 50 } }, 200],
     ['channel-evt', { to: ann, ev: { type: 'room-settings', roomId: own, room: { id: room } } }, 200],
+    ['room-news', { events: [{ type: 'channel-post', roomId: room }], tell: { [ann]: [0] } }, 403],
+    ['room-news', { events: [account], tell: { [ann]: [0, 0], [dan]: { 0: 0 } } }, 200],
+    ['room-news', { events: account, tell: { [ann]: ['length'] } }, 403],
     ['no-such-route', {}, 404],
   ];
   for (const [route, body, status] of lies) {
@@ -81,6 +84,11 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   // What is its own still works, and carries no queue number of its choosing.
   const ev = { type: 'channel-post', roomId: own, post: {}, qid: 2 ** 50 };
   assert.equal((await evil.postSigned('home.test', 'channel-evt', { to: ann, ev })).status, 200);
+  assert.deepEqual(home.frames.at(-1), { userId: ann, type: 'channel-post', roomId: own, post: {} });
+  assert.equal(
+    (await evil.postSigned('home.test', 'room-news', { events: [ev], tell: { [ann]: [0] } })).status,
+    200,
+  );
   assert.deepEqual(home.frames.at(-1), { userId: ann, type: 'channel-post', roomId: own, post: {} });
   const purge = { to: ann, from: 'eve:evil.test', msgIds: ['direct', 'post', 'lost'], mediaIds: [] };
   assert.equal((await evil.postSigned('home.test', 'conv-purge', purge)).status, 200);

@@ -52,7 +52,7 @@ const PARAMETERS: Record<string, (n: number) => Fields> = {
 
 /** Refused here, for what they do touches a record or two, or is done by a service that isn't there. */
 const REFUSED = `
-  federation/invite federation/channel-evt federation/delete-request federation/rooms/preview
+  federation/invite federation/channel-evt federation/room-news federation/delete-request federation/rooms/preview
   federation/room-op /_tarvesk/cluster/msg /_tarvesk/udp/announce register login auth-upgrade seed-backup
   recover-seed key-backup change-password devices/new-token vpn-login federation/vpn-login/verify tovel-key
   federation/tovel-key bundle federation/bundle devices/publish devices/manifest schedule schedule/cancel relay-ticket

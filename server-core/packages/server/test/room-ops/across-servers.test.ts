@@ -1,15 +1,18 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
+import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { HOUR_MS } from '@tarvesk/basics';
 import { sendJson } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
-import { listen } from '../../../../../tests/ports.ts';
+import { listen, serve } from '../../../../../tests/ports.ts';
 import { peerPays } from '../../src/accounts/intake.ts';
 import { SIGNATURE_REFUSALS } from '../../src/federation/check.ts';
 import { createAwayMembers } from '../../src/room-ops/away-members.ts';
 import { createForwarding } from '../../src/room-ops/forward.ts';
 import { createRules } from '../../src/rules.ts';
 import { Store } from '../../src/store/index.ts';
+import { FED } from '../federation/homeserver.ts';
 import { startRoom } from './fixture.ts';
 
 const BOB = 'bob:home.test';
@@ -45,6 +48,38 @@ test('a server acts in a room for its own users only', async (t) => {
     answers.map((answer) => answer.ok ?? answer),
     [true, true, '400 Неверный запрос: объект вместо текста'],
   );
+});
+
+test('people on an older server are told one by one, and together once it is updated', async (t) => {
+  const { clock, home, members, ann } = await startRoom(t, [CID, 'dan:far.test'], { type: 'group' });
+  const { resolver } = home.cfg;
+  const base = resolver['far.test'];
+  let isOld = true;
+  const posts: string[] = [];
+  resolver['far.test'] = await serve(t, async (req, res) => {
+    const { method = '', url = '' } = req;
+    const body = method === 'POST' ? await text(req) : undefined;
+    const route = url.slice(FED.length);
+    if (method === 'POST') posts.push(route);
+    const answer =
+      isOld && route === 'room-news'
+        ? Response.json({ error: 'Неизвестный маршрут' }, { status: 404 })
+        : await fetch(base + url, { method, ...(body && { body }) });
+    res.writeHead(answer.status).end(await answer.text());
+  });
+  async function postsFor(msgId: string): Promise<string[]> {
+    await ann.post(msgId);
+    await home.rooms.eventsSettled();
+    for (const member of members) assert.deepEqual(member.heard(), ['channel-post']);
+    return posts.splice(0);
+  }
+  const each = ['channel-evt', 'channel-evt'];
+  assert.deepEqual(await postsFor('a'), ['room-news', ...each]);
+  isOld = false;
+  assert.deepEqual(await postsFor('b'), each);
+  clock.now += HOUR_MS;
+  assert.deepEqual(await postsFor('c'), ['room-news']);
+  assert.deepEqual(home.lines, [], 'its operator is told of no fault');
 });
 
 test('a stranger to the room pays for what is noted of his deletions', async (t) => {

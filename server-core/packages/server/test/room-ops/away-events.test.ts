@@ -3,111 +3,130 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { FederationPostOptions, FederationResult } from '../../src/federation/index.ts';
-import { createAwayEvents } from '../../src/room-ops/away-events.ts';
+import { type AwayEvent, createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
 
 const MIB = 2 ** 20;
 const EVENT = { payer: ['ann', '!r:near.test'], bytes: MIB, durable: false };
+const USERS = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
 
-for (const [what, bytes, atOnce] of [
-  ['short events of a busy room have all requests that may be underway', 1000, 64],
-  ['long ones leave most of them to others', MIB, 8],
-] as const)
-  test(`a far server hears of everything: ${what}`, async () => {
-    const told: string[] = [];
-    let [underway, most] = [0, 0];
-    const { sendAway: send, settled } = createAwayEvents({
-      async federationPost(_domain, _path, body) {
-        most = Math.max(most, ++underway);
-        for (let turn = 0; turn < 20; turn++) await nextTurn();
-        underway--;
-        const { to, ev } = body as { to: string; ev: { n: number } };
-        told.push(`${ev.n} ${to}`);
-        return { ok: true };
-      },
-    });
-    const users = Array.from({ length: 200 }, (_, n) => `u${n}:far.test`);
-    // Together these would be more than may wait, were each copy counted.
-    for (const n of [1, 2])
-      send('far.test', users, {
-        ...EVENT,
-        bytes,
-        eventFor: () => ({ n }),
-      });
-    await settled();
-    assert.equal(new Set(told).size, 400);
-    assert.equal(most, atOnce);
-  });
+type Told = [userId: string, name: string];
 
-test('a room with people on a thousand servers leaves time to others', async () => {
-  let told = 0;
-  const { sendAway: send } = createAwayEvents({
-    federationPost: async () => {
-      for (const end = performance.now() + 0.1; performance.now() < end; );
-      told++;
+/** `takesNews`: it knows requests for many users. */
+function farServer({ takesNews = true, work = async () => void (await nextTurn()) } = {}) {
+  const requests: Told[][] = [];
+  let [underway, most] = [0, 0];
+  async function take(told: Told[]): Promise<void> {
+    most = Math.max(most, ++underway);
+    await work();
+    underway--;
+    requests.push(told);
+  }
+  const { sendAway, settled } = createAwayEvents({
+    async federationTell(_domain, { events, tell }) {
+      if (!takesNews) return false;
+      const nameOf = (number: number) => (events[number] as { n: string }).n;
+      await take(Object.entries(tell).flatMap(([to, numbers]) => numbers.map((n): Told => [to, nameOf(n)])));
+      return true;
+    },
+    async federationPost(_domain, _path, body) {
+      const { to, ev } = body as { to: string; ev: { n: string } };
+      await take([[to, ev.n]]);
       return { ok: true };
     },
   });
-  for (let n = 0; n < 1000; n++)
-    send(`s${n}.test`, [`u:s${n}.test`], {
-      ...EVENT,
-      eventFor: () => ({}),
-    });
+  const tell = (n: string, event: Partial<AwayEvent> = {}, users = USERS, domain = 'far.test') => {
+    const ev = { n };
+    sendAway(domain, users, { ...EVENT, eventFor: () => ev, ...event });
+  };
+  return {
+    tell,
+    settled,
+    requests,
+    mostAtOnce: () => most,
+    /** The names of what a user was told, in their order. */
+    toldTo: (userId: string) => requests.flat().flatMap(([to, name]) => (to === userId ? name : [])),
+  };
+}
+
+for (const [what, takesNews, most] of [
+  ['one that takes news for many', true, 1],
+  ['an older one', false, 32],
+] as const)
+  test(`everybody on a far server hears of everything, in its order: ${what}`, async () => {
+    const far = farServer({ takesNews });
+    const names = Array.from({ length: 100 }, (_, n) => `${n}`);
+    // Together these would be more than may wait, were each copy counted.
+    for (const n of names) far.tell(n, { bytes: 1000 });
+    await far.settled();
+    if (takesNews) for (const userId of USERS) assert.deepEqual(far.toldTo(userId), names);
+    assert.equal(new Set(far.requests.flat().map(String)).size, names.length * USERS.length);
+    assert.equal(far.mostAtOnce(), most);
+    assert.ok(!takesNews || far.requests.length <= 2, `${far.requests.length} requests`);
+    far.tell('later');
+    await far.settled();
+    assert.equal(far.toldTo('u1:far.test').at(-1), 'later');
+  });
+
+test('where each sees something else of a room, no request is too long for the other server', async () => {
+  const far = farServer();
+  const eventFor = (userId: string) => ({ n: userId, picture: 'x'.repeat(100_000) });
+  far.tell('', { eventFor });
+  await far.settled();
+  for (const userId of USERS) assert.deepEqual(far.toldTo(userId), [userId]);
+  for (const told of far.requests) assert.ok(told.length < 5, `${told.length} views`);
+});
+
+test('an event that can’t be made keeps no later one from anybody', async () => {
+  const far = farServer();
+  const eventFor = () => {
+    throw new Error('disk');
+  };
+  far.tell('', { eventFor });
+  far.tell('next');
+  await far.settled();
+  assert.deepEqual(far.toldTo('u49:far.test'), ['next']);
+});
+
+test('a room with people on a thousand servers leaves time to others', async () => {
+  const far = farServer({
+    async work() {
+      for (const end = performance.now() + 0.1; performance.now() < end; );
+    },
+  });
+  const told = () => far.requests.length;
+  for (let n = 0; n < 1000; n++) far.tell('post', {}, [`u:s${n}.test`], `s${n}.test`);
   await turnOf(['ann:near.test']);
-  assert.ok(told < 100, `${told} came first`);
-  await until(() => told === 1000);
+  assert.ok(told() < 100, `${told()} came first`);
+  await until(() => told() === 1000);
 });
 
 test('a post waits for the last view of a room that keeps changing, not for those before it', async () => {
-  const told: string[] = [];
-  const { sendAway: send } = createAwayEvents({
-    async federationPost(_domain, _path, body) {
-      await new Promise((resolve) => setImmediate(resolve));
-      const { to, ev } = body as { to: string; ev: { n: string } };
-      told.push(`${ev.n} ${to}`);
-      return { ok: true };
-    },
-  });
-  const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
-  const tell = (n: string, stateOf?: string) =>
-    send('far.test', users, {
-      ...EVENT,
-      eventFor: () => ({ n }),
-      stateOf,
-    });
-  for (let n = 0; n < 100; n++) tell(`view ${n}`, 'room');
-  tell('other', 'other room');
-  tell('post');
-  const of = (n: string) => told.filter((line) => line.startsWith(n)).length;
-  await until(() => of('post') === users.length);
-  assert.deepEqual([of('view 99'), of('other')], [users.length, users.length]);
-  assert.ok(told.length < 200, `${told.length} requests`);
+  const far = farServer();
+  for (let n = 0; n < 100; n++) far.tell(`view ${n}`, { stateOf: 'room' });
+  far.tell('other', { stateOf: 'other room' });
+  far.tell('post');
+  await far.settled();
+  for (const userId of USERS) assert.deepEqual(far.toldTo(userId).slice(-3), ['view 99', 'other', 'post']);
+  assert.ok(far.requests.length < 10, `${far.requests.length} requests`);
 });
 
 test('a post comes before what many have said about others, and all of that comes too', async () => {
-  const told: string[] = [];
-  const { sendAway: send, settled } = createAwayEvents({
-    async federationPost(_domain, _path, body) {
-      await nextTurn();
-      const { ev } = body as { ev: { n: string } };
-      told.push(ev.n);
-      return { ok: true };
-    },
-  });
-  const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
-  const tell = (n: string, isRemark: boolean) =>
-    send('far.test', users, { ...EVENT, bytes: 1000, eventFor: () => ({ n }), isRemark });
-  for (let n = 0; n < 100; n++) tell(`comment ${n}`, true);
-  tell('post', false);
-  await settled();
-  assert.ok(told.lastIndexOf('post') < 200, `${told.lastIndexOf('post')} requests`);
-  assert.equal(told.length, 101 * users.length);
+  const far = farServer();
+  for (let n = 0; n < 1000; n++) far.tell(`comment ${n}`, { bytes: 1000, isRemark: true });
+  far.tell('post');
+  await far.settled();
+  for (const userId of USERS) {
+    assert.equal(far.toldTo(userId).length, 1001);
+    assert.ok(far.toldTo(userId).indexOf('post') < 300);
+  }
 });
 
 test('a silent server costs a bounded part of the outbox, and still gets what must arrive', async () => {
   const options: FederationPostOptions[] = [];
   let answer: FederationResult = { ok: false, queued: true };
   const { sendAway: send } = createAwayEvents({
+    federationTell: async () => false,
     async federationPost(_domain, _path, _body, given = {}) {
       options.push(given);
       return given.queue || answer.ok ? answer : { ok: false };
@@ -115,8 +134,10 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   });
   const queued = async (count: number, durable = false) => {
     options.length = 0;
-    for (let n = 0; n < count; n++)
-      send('far.test', ['u:far.test'], { ...EVENT, eventFor: () => ({}), durable });
+    for (let n = 0; n < count; n++) {
+      const event = { n, text: 'x'.repeat(MIB) };
+      send('far.test', ['u:far.test'], { ...EVENT, eventFor: () => event, durable });
+    }
     await until(() => options.length === count);
     return options.filter(({ queue }) => queue).length;
   };
@@ -133,18 +154,10 @@ for (const [who, busy] of [
   ['somebody with many rooms', (n: number) => ['eve', `busy ${n}`]],
 ] as const)
   test(`${who} keeps the post of another one neither waiting nor out`, async () => {
-    const told: unknown[] = [];
-    const { sendAway: send } = createAwayEvents({
-      async federationPost(_domain, _path, body) {
-        await nextTurn();
-        told.push((body as { ev: { roomId: string } }).ev.roomId);
-        return { ok: true };
-      },
-    });
-    const users = Array.from({ length: 50 }, (_, n) => `u${n}:far.test`);
+    const far = farServer();
     // More than may wait.
-    for (const payer of [...Array.from({ length: 40 }, (_, n) => busy(n)), ['ann', 'quiet']])
-      send('far.test', users, { ...EVENT, payer, eventFor: () => ({ roomId: payer[1] }) });
-    await until(() => told.filter((roomId) => roomId === 'quiet').length === users.length);
-    assert.ok(told.length < 4 * users.length, `${told.length} requests`);
+    for (let n = 0; n < 40; n++) far.tell('busy', { payer: busy(n) });
+    far.tell('quiet', { payer: ['ann', 'quiet'] });
+    await until(() => far.toldTo('u1:far.test').includes('quiet'));
+    assert.ok(far.requests.length < 30, `${far.requests.length} requests`);
   });

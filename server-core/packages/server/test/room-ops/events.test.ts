@@ -20,7 +20,7 @@ test('the view of a large room goes out in steps, the newest to everybody, and t
         told.set(userId, [...(told.get(userId) ?? []), (frame.room as { name: string }).name]);
       },
     },
-    federation: { federationPost: async () => ({ ok: true }) },
+    federation: { federationPost: async () => ({ ok: true }), federationTell: async () => true },
   });
   const members = Array.from({ length: 1000 }, (_, n) => `u${n}:${DOMAIN}`);
   const [owner = ''] = members;
@@ -40,10 +40,11 @@ test('news from hundreds of rooms of one user keep nobody else waiting', async (
     rules: createRules({ domain: DOMAIN, admins: [], trustedProxies: [] }, [], { getAccount: () => null }),
     live: { openAmong: () => new Set(), notifyEvent() {} },
     federation: {
-      async federationPost(domain) {
+      federationPost: async () => ({ ok: true }),
+      async federationTell(domain) {
         for (const end = performance.now() + 1; performance.now() < end; );
         told.push(domain);
-        return { ok: true };
+        return true;
       },
     },
   });

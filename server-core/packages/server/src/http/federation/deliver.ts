@@ -33,5 +33,14 @@ export const deliverRoutes: Routes = (services) => {
     fedPost('channel-evt', async ({ body, fedOrigin, fedSent }) =>
       toReply(await fromPeers.roomEvent(await body(), fedOrigin, fedSent)),
     ),
+    fedPost('room-news', async ({ body, fedOrigin, fedSent, turn }) => {
+      const { events, tell } = await body();
+      for (const [to, numbers] of Object.entries(fieldsOf(tell))) {
+        await turn();
+        for (const number of listOf(numbers))
+          await fromPeers.roomEvent({ to, ev: listOf(events)[Number(number)] }, fedOrigin, fedSent);
+      }
+      return { ok: true };
+    }),
   ];
 };
