@@ -190,7 +190,7 @@ export function createFromPeers(services: Services) {
         isUserId(ev.from) &&
         !delivery.recipientGone(to)
       ) {
-        const { roomId, from } = event;
+        const { roomId, from } = ev;
         await store._together(() => store.pushKeyReq(to, { roomId, from }, origin));
       }
       const roomId = String(ev.roomId);
