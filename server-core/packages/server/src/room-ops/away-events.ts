@@ -12,8 +12,8 @@ const PLACES = { places: 64, isLong: true };
 /** In one request. The other server passes each user's event on by itself. */
 const MAX_TOLD = 5000;
 const MAX_BYTES = 256 * 1024;
-/** To a server that takes events one by one only, or that is silent. */
-const AT_ONCE = 32;
+/** Users told at once on a server that takes events one by one only, or that is silent. */
+const AT_ONCE = 64;
 /**
  * Of events that wait here for a slow server. Beyond it the owner with most of them loses the oldest of his busiest room: devices
  * read the room again.
@@ -103,21 +103,18 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
   const lanes = new Map<string, Lane>();
 
   async function tellEach(domain: string, lane: Lane, news: RoomNews, durable: boolean): Promise<void> {
-    const requests = Object.entries(news.tell)
-      .flatMap(([to, numbers]) => numbers.map((number) => ({ to, ev: news.events[number] })))
-      .values();
+    async function tellOne(to: string, ev: object): Promise<void> {
+      const bytes = shareCanonicalBytes(ev);
+      const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
+      const request = { to, ev, ...(durable && { durable }) };
+      const result = await federationPost(domain, CHANNEL_EVENT, request, { queue, isAfterthought: durable });
+      if (result.ok) lane.queuedBytes = 0;
+      else if (result.queued) lane.queuedBytes += bytes;
+    }
+    const users = Object.entries(news.tell).values();
     async function tellNext(): Promise<void> {
-      for (const { to, ev = {} } of requests) {
-        const bytes = shareCanonicalBytes(ev);
-        const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
-        const request = { to, ev, ...(durable && { durable }) };
-        const result = await federationPost(domain, CHANNEL_EVENT, request, {
-          queue,
-          isAfterthought: durable,
-        });
-        if (result.ok) lane.queuedBytes = 0;
-        else if (result.queued) lane.queuedBytes += bytes;
-      }
+      for (const [to, numbers] of users)
+        for (const number of numbers) await tellOne(to, news.events[number] ?? {});
     }
     await Promise.all(Array.from({ length: AT_ONCE }, tellNext));
   }

@@ -51,7 +51,7 @@ function farServer({ takesNews = true, work = async () => void (await nextTurn()
 
 for (const [what, takesNews, most] of [
   ['one that takes news for many', true, 1],
-  ['an older one', false, 32],
+  ['an older one', false, 50],
 ] as const)
   test(`everybody on a far server hears of everything, in its order: ${what}`, async () => {
     const far = farServer({ takesNews });
@@ -59,8 +59,7 @@ for (const [what, takesNews, most] of [
     // Together these would be more than may wait, were each copy counted.
     for (const n of names) far.tell(n, { bytes: 1000 });
     await far.settled();
-    if (takesNews) for (const userId of USERS) assert.deepEqual(far.toldTo(userId), names);
-    assert.equal(new Set(far.requests.flat().map(String)).size, names.length * USERS.length);
+    for (const userId of USERS) assert.deepEqual(far.toldTo(userId), names);
     assert.equal(far.mostAtOnce(), most);
     assert.ok(!takesNews || far.requests.length <= 2, `${far.requests.length} requests`);
     far.tell('later');
