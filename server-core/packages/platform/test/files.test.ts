@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import fs, {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -111,6 +112,22 @@ test('a second connection of this process leaves the locks of the first in place
   assert.equal(locks(), held);
   second.close();
   first.close();
+});
+
+test('a folder that is copied in use, and again after the end, holds all of a database', () => {
+  const [from, to] = [join(folder, 'from'), join(folder, 'to')];
+  mkdirSync(from);
+  const open = (place: string) => new Database(join(place, 'moved.sqlite'));
+  const copy = () => cpSync(from, to, { recursive: true });
+  const database = open(from);
+  database.db.exec('CREATE TABLE t (v INTEGER)');
+  copy();
+  for (const v of Array(1000).keys()) database.run`INSERT INTO t VALUES (${v})`;
+  database.close();
+  copy();
+  const moved = open(to);
+  assert.equal(moved.get`SELECT count(*) AS n FROM t`?.n, 1000);
+  moved.close();
 });
 
 test('a file that is no database is named', () => {

@@ -263,9 +263,9 @@ test('the list in an image of the server is read without a trace, as its disk ma
   const list = new MediaIndex(file);
   list.set('photo', { path: image, bytes: 1, at: 1 });
   list.close();
-  const present: string[][] = [];
+  const [before, present] = [readdirSync(image), [] as string[][]];
   gatherList([file], folder, [], () => {}, { bring: () => void present.push(readdirSync(image)) });
-  assert.deepEqual(present, [[INDEX_FILE]]);
+  assert.deepEqual(present, [before]);
 });
 
 test('what has moved to the drive is found there also after a day with the release before', (t) => {

@@ -34,7 +34,7 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
   /** The last one to close the database removes this file. */
   const rests = (isResting: boolean) =>
     eventually(
-      async () => existsSync(join(folder, 'botapi.sqlite-wal')),
+      async () => existsSync(join(folder, 'botapi.sqlite-shm')),
       (isOpen) => isOpen !== isResting,
     );
   const closed: unknown[] = [];

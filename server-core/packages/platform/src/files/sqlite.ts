@@ -1,5 +1,5 @@
 /** Opening a SQLite database with the settings that every program here uses. */
-import { chmodSync, closeSync, existsSync, openSync } from 'node:fs';
+import { chmodSync, chownSync, closeSync, existsSync, openSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import type {
@@ -55,12 +55,25 @@ export function hasNoRoom(path: string): boolean {
   }
 }
 
+/** Who copies a folder while it is in use, and once more after the end, must replace the log: that of the first copy would damage the second. */
+function leaveEmptyLog(path: string): void {
+  try {
+    const { uid, gid } = statSync(path);
+    closeSync(openSync(`${path}-wal`, 'a', 0o600));
+    chownSync(`${path}-wal`, uid, gid);
+  } catch {
+    // The folder has gone, or its disk knows no owners.
+  }
+}
+
 export class Database {
   readonly db: DatabaseSync;
+  readonly #path: string;
   readonly #statements = new Map<string, StatementSync>();
 
   /** No path opens a database in memory. The file is readable by its owner only, as are the files beside it. */
-  constructor(path?: string) {
+  constructor(path = '') {
+    this.#path = path;
     if (path) {
       // Closing a file that this process has open as a database would end that one's locks as well.
       try {
@@ -137,5 +150,6 @@ export class Database {
   close(): void {
     this.#statements.clear();
     this.db.close();
+    if (this.#path) leaveEmptyLog(this.#path);
   }
 }

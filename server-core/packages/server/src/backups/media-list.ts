@@ -37,8 +37,9 @@ function isDatabase(file: string): boolean {
 
 /** Of a damaged one as much as can be read: what lies behind the broken part is reached from the other end. */
 function* readDatabase(file: string): Generator<Listed> {
-  // Without a log beside it nobody writes to it, and it may lie on a disk that is read-only.
-  const list = openSqlite(existsSync(`${file}-wal`) ? file : `${pathToFileURL(file)}?immutable=1`);
+  // With nothing in a log nobody writes to it, and it may lie on a disk that is read-only.
+  const log = statSync(`${file}-wal`, { throwIfNoEntry: false });
+  const list = openSqlite(log?.size ? file : `${pathToFileURL(file)}?immutable=1`);
   for (const order of ['ASC', 'DESC']) {
     try {
       const rows = list.prepare(`SELECT * FROM files ORDER BY n ${order}`).iterate();

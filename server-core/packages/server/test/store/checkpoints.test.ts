@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openSqlite } from '@tarvesk/platform';
@@ -30,7 +30,7 @@ test('what was erased leaves the log within an hour, soon when much was written,
   store._meta('push:endpoints', 'the last');
   await checkpoints.stop();
   store.close();
-  assert.equal(existsSync(`${store.dbPath}-wal`), false);
+  assert.equal(logged(), 0);
   assert.deepEqual(problems, []);
 });
 
