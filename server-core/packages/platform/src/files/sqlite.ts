@@ -70,6 +70,7 @@ export class Database {
   readonly db: DatabaseSync;
   readonly #path: string;
   readonly #statements = new Map<string, StatementSync>();
+  readonly #afterwards: (() => void)[] = [];
 
   /** No path opens a database in memory. The file is readable by its owner only, as are the files beside it. */
   constructor(path = '') {
@@ -136,8 +137,10 @@ export class Database {
     try {
       const result = work();
       this.db.exec('COMMIT');
+      for (const each of this.#afterwards.splice(0)) each();
       return result;
     } catch (error) {
+      this.#afterwards.length = 0;
       try {
         this.db.exec('ROLLBACK');
       } catch {
@@ -145,6 +148,12 @@ export class Database {
       }
       throw error;
     }
+  }
+
+  /** For what tells others of a change: once the running transaction is committed, and never if it fails. */
+  afterwards(work: () => void): void {
+    if (this.db.isTransaction) this.#afterwards.push(work);
+    else work();
   }
 
   close(): void {

@@ -3,7 +3,7 @@ import { AppError, DAY_MS, errorMessage, joinedByName, refusal, within } from '@
 import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
 import { leaveSites } from '../accounts/end-others.ts';
 import { assertSettled, isSettled } from '../accounts/settled-login.ts';
-import { noteWarning } from '../accounts/warn-devices.ts';
+import { warnDevices } from '../accounts/warn-devices.ts';
 import { endOfWait, type PendingDeletion, restoredAt } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
@@ -48,11 +48,10 @@ export function createDeletion(needs: DeletionNeeds) {
   const pendingOf = (userId: string) => store.getAccount(userId)?.deletion ?? null;
 
   function change(userId: string, deletion: PendingDeletion | null, warning: AccountWarning): void {
-    const tell = store._tx(() => {
+    store._tx(() => {
       store._updateAccount(userId, { deletion });
-      return noteWarning(needs, userId, warning);
+      warnDevices(needs, userId, warning);
     });
-    tell();
   }
 
   /** Time off doesn't count. Whoever had taken his request back before a restore has all the time again. */

@@ -1,20 +1,13 @@
 /** Publishing and revoking the devices of an account, and telling the others of it. */
 import { AppError, textOr } from '@tarvesk/basics';
-import {
-  type AccountWarning,
-  DEVICE_INFO_FIELDS,
-  type DeviceInfo,
-  fieldsOf,
-  MAX_DEVICE_ID,
-  numberOr,
-} from '@tarvesk/wire';
+import { DEVICE_INFO_FIELDS, type DeviceInfo, fieldsOf, MAX_DEVICE_ID, numberOr } from '@tarvesk/wire';
 import { restoredAt, restoresOf, wasUndone } from '../store/index.ts';
 import { leaveSites, tellEnded } from './end-others.ts';
 import type { AccountNeeds } from './needs.ts';
 import { createPhrases } from './phrases.ts';
 import { isSettled } from './settled-login.ts';
 import { takeBackDeletions, takeBackTexts } from './undo-others.ts';
-import { noteWarning } from './warn-devices.ts';
+import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const MAX_INFO_TEXT = 80;
@@ -58,25 +51,21 @@ export function createDeviceRegistry(needs: AccountNeeds) {
    */
   function throwOut(userId: string, token: string, which: { thereBy?: number; deviceId?: string }): boolean {
     const keepAge = !isSettled(needs, userId, token);
-    const tell: (() => void)[] = [];
-    const noted = (warning: AccountWarning) => void tell.push(noteWarning(needs, userId, warning));
     // Together: once the login is gone, nobody could tell any more what it had left.
-    const stayed = store._tx(() => {
+    return store._tx(() => {
       const { lost, stayed } = store.throwOut(userId, token, { keepAge, ...which });
       const own = store.getToken(token)?.id;
       // Who has signed himself out stands by what he has done, until all others are thrown out.
       const isGone = (by?: number) => which.deviceId === undefined && !store.hasLogin(userId, by);
       const isEnded = (by?: number) => by !== own && (lost.includes(by) || isGone(by));
       // It is told: somebody may have wanted it.
-      if (createPhrases(needs).takeBackAsleep(userId, isEnded)) noted({ event: 'phrase-refused' });
+      if (createPhrases(needs).takeBackAsleep(userId, isEnded))
+        warnDevices(needs, userId, { event: 'phrase-refused' });
       takeBackDeletions(store, userId, isEnded);
       // Texts only with all others: who signs out his computer at work has left them there himself.
-      const cancelled = which.deviceId === undefined && takeBackTexts(store, userId, isEnded);
-      if (cancelled) noted(cancelled);
+      if (which.deviceId === undefined) takeBackTexts(needs, userId, isEnded);
       return stayed;
     });
-    for (const tellDevices of tell) tellDevices();
-    return stayed;
   }
 
   /** True when the device was active. Its logins, sockets and wake-ups end in any case. */
@@ -138,14 +127,13 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       const root = rootOf(publicBundle);
       if (!root) return;
       if (root !== rootOf(store.getUser(userId)?.publicBundle)) {
-        const tell = store._tx(() => {
+        store._tx(() => {
           store.putUser(userId, publicBundle);
           // It comes from the same keys.
           store._updateAccount(userId, { tovelPub: undefined });
           // He may have one on paper, which was lost with the keys.
-          return store.getSeedCred(userId) ? null : noteWarning(needs, userId, { event: 'phrase-refused' });
+          if (!store.getSeedCred(userId)) warnDevices(needs, userId, { event: 'phrase-refused' });
         });
-        tell?.();
       }
       const own = store.getToken(token)?.deviceId;
       for (const { deviceId, bundle } of store.getDevices(userId)) {
@@ -166,18 +154,12 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       const isNew = !store.deviceIdsOf(userId).includes(deviceId);
       const name = textOr(fields.name, '').slice(0, MAX_NAME);
       const info = readInfo(fields.info);
-      const tell = store._tx(() => {
+      store._tx(() => {
         store.putDevice(userId, deviceId, fields.bundle, { name, info });
         // Also one that was there before: whoever signs in may name himself after it.
-        if (!store.bindTokenDevice(token, deviceId)) return null;
-        return noteWarning(
-          needs,
-          userId,
-          { event: 'device-added', deviceId, name, ...(info && { info }) },
-          token,
-        );
+        if (store.bindTokenDevice(token, deviceId))
+          warnDevices(needs, userId, { event: 'device-added', deviceId, name, ...(info && { info }) }, token);
       });
-      tell?.();
       const manifest = devManifestOf(userId);
       return {
         isNew,

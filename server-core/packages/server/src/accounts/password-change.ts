@@ -9,7 +9,7 @@ import { hashPasswordAsync, verifyPasswordAsync } from './password.ts';
 import { assertSettled } from './settled-login.ts';
 import { newToken } from './tokens.ts';
 import { undoOthers } from './undo-others.ts';
-import { noteWarning } from './warn-devices.ts';
+import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 const TEXTS = {
@@ -68,19 +68,17 @@ export function createPasswordChange(needs: AccountNeeds) {
       const credential = await credentials.turnOf(userId, token)(() => hashPasswordAsync(secret));
       const isAlone = sent.revokeOthers === true;
       const { deviceId = null, id = 0 } = store.getToken(token) ?? {};
-      const tell = store._tx(() => {
+      store._tx(() => {
         store.setPassword(userId, { ...credential, authV });
         if (sent.keyBackup) {
           store.putKeyBackup(userId, sent.keyBackup);
           store._updateAccount(userId, { isKeyBackupStale: false });
         }
-        const tell = noteWarning(needs, userId, { event: 'password-changed', deviceId });
+        warnDevices(needs, userId, { event: 'password-changed', deviceId });
         if (isAlone) store.revokeTokens(userId, token);
         if (isAlone) undoOthers(needs, userId, id);
-        return tell;
       });
       if (isAlone) tellEnded(needs, userId);
-      tell();
     },
   };
 }

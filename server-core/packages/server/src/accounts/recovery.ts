@@ -13,7 +13,7 @@ import { beginLogin } from './sign-in.ts';
 import { newToken } from './tokens.ts';
 import { undoOthers } from './undo-others.ts';
 import { parseUserId } from './user-id.ts';
-import { noteWarning } from './warn-devices.ts';
+import { warnDevices } from './warn-devices.ts';
 import { assertWeight } from './weight.ts';
 
 interface NewPhrase {
@@ -77,11 +77,10 @@ export function createRecovery(needs: AccountNeeds) {
       }
 
       const credential = await inOwnTurn(() => hashPasswordAsync(seedAuth));
-      const tell = store._tx(() => {
+      store._tx(() => {
         const formerUntil = phrases.set(userId, token, { ...credential, backup: seedBackup });
-        return noteWarning(needs, userId, { event: 'phrase-changed', ...(formerUntil && { formerUntil }) });
+        warnDevices(needs, userId, { event: 'phrase-changed', ...(formerUntil && { formerUntil }) });
       });
-      tell();
     },
 
     async recover({ userId: claimed, seedAuth, formerToken, ...chosen }: PhraseRecovery, ip: string) {

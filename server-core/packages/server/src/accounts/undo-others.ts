@@ -1,9 +1,11 @@
 /** What logins that are thrown out have prepared against the account's owner ends with them. */
 import { DAY_MS } from '@tarvesk/basics';
-import { type AccountWarning, fieldsOf, parseJson } from '@tarvesk/wire';
+import { fieldsOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { endOfWait, type PendingDeletion } from '../store/index.ts';
+import type { AccountNeeds } from './needs.ts';
 import { createPhrases } from './phrases.ts';
+import { warnDevices } from './warn-devices.ts';
 
 /** A thief chooses for how many people his texts are. */
 const MAX_NAMES = 200;
@@ -14,36 +16,27 @@ const FOUND_OUT_MS = 30 * DAY_MS;
  * Tells the owner of it: he may have wanted it himself, on another device. `kept`: the id of the login that stays, or the hash of
  * the phrase that has just opened the account. Call it in one transaction with the end of the other logins, and after it.
  */
-export function undoOthers(
-  needs: Pick<Services, 'store' | 'now'>,
-  userId: string,
-  kept: number | string,
-): void {
-  const { store, now } = needs;
+export function undoOthers(needs: AccountNeeds, userId: string, kept: number | string): void {
+  const { store } = needs;
   const { deletion } = store.getAccount(userId) ?? {};
   if (deletion && deletion.by !== kept) {
     store._updateAccount(userId, { deletion: null });
-    store.pushWarning(userId, { event: 'delete-cancelled', deleteAt: null, at: now() });
+    warnDevices(needs, userId, { event: 'delete-cancelled', deleteAt: null });
   }
-  if (createPhrases(needs).takeBack(userId, kept))
-    store.pushWarning(userId, { event: 'phrase-refused', at: now() });
+  if (createPhrases(needs).takeBack(userId, kept)) warnDevices(needs, userId, { event: 'phrase-refused' });
   takeBackDeletions(store, userId, (by) => by !== kept);
-  const cancelled = takeBackTexts(store, userId, (by) => !store.hasLogin(userId, by));
-  if (cancelled) store.pushWarning(userId, { ...cancelled, at: now() });
+  takeBackTexts(needs, userId, (by) => !store.hasLogin(userId, by));
 }
 
-/** Or who was thrown out would go on writing in the user's name. Gives what his devices have to hear of it. */
-export function takeBackTexts(
-  store: Services['store'],
-  userId: string,
-  isEnded: (by: number) => boolean,
-): AccountWarning | null {
+/** Or who was thrown out would go on writing in the user's name. */
+export function takeBackTexts(needs: AccountNeeds, userId: string, isEnded: (by: number) => boolean): void {
+  const { store } = needs;
   // By the text's time: a stolen phone that was thrown out and comes back keeps the id of its old login.
   const isSuspect = (by: number, madeAt: number) =>
     isEnded(by) && endOfWait(store, Math.max(by, madeAt), FOUND_OUT_MS) > store.now();
   const peers = new Set(store.endScheduledBy(userId, isSuspect));
   const name = [...peers].join(', ').slice(0, MAX_NAMES);
-  return peers.size > 0 ? { event: 'texts-cancelled', name } : null;
+  if (peers.size > 0) warnDevices(needs, userId, { event: 'texts-cancelled', name });
 }
 
 /**

@@ -3,24 +3,21 @@ import type { AccountWarning } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { tokHash } from './tokens.ts';
 
-/** `about`: the token of a login that it tells of, and that needn't hear of itself. */
-export const warnDevices = (...warning: Parameters<typeof noteWarning>): void => noteWarning(...warning)();
-
 /**
- * Stores the warning: in one transaction with what it tells of, or a full disk could take the one and refuse the other.
- * What it gives tells the devices.
+ * Call it in one transaction with what it tells of, or a full disk could take the one and refuse the other. `about`: the token of a
+ * login that it tells of, and that needn't hear of itself.
  */
-export function noteWarning(
+export function warnDevices(
   { store, live, pushWake, now }: Pick<Services, 'store' | 'live' | 'pushWake' | 'now'>,
   userId: string,
   event: AccountWarning,
   about?: string,
-): () => void {
+): void {
   const login = about ? tokHash(about) : null;
   const warning = { ...event, at: now() };
   const qid = store.pushWarning(userId, warning, login);
-  return () => {
+  store.database.afterwards(() => {
     live.warn(userId, { ...warning, type: 'account', qid }, login);
     pushWake.wakeAll(userId);
-  };
+  });
 }

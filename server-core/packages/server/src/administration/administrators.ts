@@ -1,7 +1,7 @@
 /** Who administers this server besides those whom its configuration names. */
 import { AppError } from '@tarvesk/basics';
 import { takeBackDeletions } from '../accounts/undo-others.ts';
-import { noteWarning } from '../accounts/warn-devices.ts';
+import { warnDevices } from '../accounts/warn-devices.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
 export function createAdministrators(needs: AdministrationNeeds) {
@@ -16,15 +16,12 @@ export function createAdministrators(needs: AdministrationNeeds) {
 
     grant(value: unknown) {
       const userId = known(value, 'Пользователь не найден (сначала он должен зарегистрироваться)');
-      const tell = store._tx(() => {
+      store._tx(() => {
         store.setAdmin(userId, true);
         // It may be the doing of somebody at one administrator's browser.
-        const admins = new Set([...store.listAdmins(), ...rules.adminSet]);
-        return [...admins]
-          .filter(store.hasAccount)
-          .map((admin) => noteWarning(needs, admin, { event: 'admin-granted', name: userId }));
+        for (const admin of new Set([...store.listAdmins(), ...rules.adminSet]))
+          if (store.hasAccount(admin)) warnDevices(needs, admin, { event: 'admin-granted', name: userId });
       });
-      for (const each of tell) each();
       return { userId, isAdmin: true };
     },
 

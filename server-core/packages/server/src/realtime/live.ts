@@ -116,12 +116,12 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
 
   /**
    * Whoever confirms a warning confirms all before it, and of some no frame has told: so the inbox gives them in their order.
-   * `about`: a login that needn't hear it, by the stored form of its token.
+   * `about`: a login that needn't hear it, by the stored form of its token. Nor need one that has just ended.
    */
   function warn(userId: string, frame: RealtimeFrame, about: string | null): void {
     for (const confirms of [true, false]) {
       const isMeant = ({ _login, _acksWarnings }: ClientSocket) =>
-        _login !== about && _acksWarnings === confirms;
+        _login !== about && _acksWarnings === confirms && store.aliveLogin(_login) !== null;
       push(userId, isMeant, () => bytesOf((confirms && elsewhere(frame)) || frame));
     }
   }
