@@ -80,7 +80,7 @@ test('a new login that ends while its password is checked does not pass for an o
   ] as const) {
     const thief = server.user('hurried');
     const reading = t.mock.method(server.store, 'getAccount', (userId: string) => {
-      server.store.deleteToken(thief.token);
+      server.store.revokeTokens(owner.userId, owner.token);
       return getAccount(userId);
     });
     assert.equal((await post(path, thief.token, { ...body, password: PASSWORD })).status, 401, path);

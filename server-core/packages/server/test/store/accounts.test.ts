@@ -51,7 +51,6 @@ test('a login is found by its token only, never by what the database holds', () 
   store.putToken('secret', ANN);
   assert.deepEqual(storedTokens(), [tokHash('secret')]);
   assert.equal(store.getToken('secret')?.userId, ANN);
-  store.deleteToken(tokHash('secret'));
   for (const token of [tokHash('secret'), '', null, 7, 'unknown']) assert.equal(store.getToken(token), null);
   assert.equal(store.getToken('secret')?.userId, ANN);
 

@@ -121,7 +121,6 @@ test('a database of an older form opens in the present one', () => {
     id: 5,
     createdAt: 5,
     deviceId: null,
-    isRevoked: false,
   });
   assert.equal(store.getToken('hashed')?.createdAt, 6);
   assert.equal(store.getToken('later-login')?.id, 7);

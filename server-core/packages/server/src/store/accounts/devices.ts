@@ -27,11 +27,6 @@ function toRecord(row: Row): DeviceRecord {
 }
 
 export const deviceOps = (core: StoreCore) => {
-  function revokeDeviceTokens(userId: string, deviceId: string): number {
-    if (!deviceId) return 0;
-    return core._run`DELETE FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId}`;
-  }
-
   /** Clients publish at every connection, so the longest unpublished devices are the ones out of use. */
   function evictBeyondLimit(userId: string, published: string): void {
     const active = core._all`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0
@@ -43,8 +38,6 @@ export const deviceOps = (core: StoreCore) => {
   }
 
   return {
-    revokeDeviceTokens,
-
     /** Publishes a device; a revoked one becomes active again. What `meta` leaves out stays as it was. */
     putDevice(
       userId: string,
@@ -81,15 +74,12 @@ export const deviceOps = (core: StoreCore) => {
       core._texts`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`,
 
     /** True when this call revoked it; the device's logins end in any case. Its row stays, without the keys. */
-    revokeDevice(userId: string, deviceId: string): boolean {
-      const revoked = core._run`UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ${core.now()}
-        WHERE userId = ${userId} AND deviceId = ${deviceId} AND revoked = 0`;
-      try {
-        revokeDeviceTokens(userId, deviceId);
-      } catch {
-        // The device is marked, so each of its tokens is refused and deleted at its next use.
-      }
-      return revoked > 0;
-    },
+    revokeDevice: (userId: string, deviceId: string): boolean =>
+      core._tx(() => {
+        core._run`DELETE FROM tokens WHERE userId = ${userId} AND deviceId = ${deviceId}`;
+        const revoked = core._run`UPDATE devices SET revoked = 1, bundle = NULL, updatedAt = ${core.now()}
+          WHERE userId = ${userId} AND deviceId = ${deviceId} AND revoked = 0`;
+        return revoked > 0;
+      }),
   };
 };

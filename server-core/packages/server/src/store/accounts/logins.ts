@@ -1,6 +1,7 @@
 /** Login tokens, kept only as hashes. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import { LONGEST_OFF_MS } from '@tarvesk/wire';
+import { reading } from '../database/columns.ts';
 import { num, readList, type StoreCore, textOrNull } from '../database/core.ts';
 import { SHUT_OUT } from '../database/record-fields.ts';
 import { remembering } from '../database/remembering.ts';
@@ -9,15 +10,16 @@ import { sweep } from '../database/sweep.ts';
 import { heardBy, lastWarning } from '../events/cursor-row.ts';
 import { tokHash } from './token-hash.ts';
 
-export interface TokenRecord {
-  readonly userId: string;
+const toLogin = reading({
+  userId: String,
   /** When it signed in first, unlike any other of the user: what it sets is marked with it. It stays, whatever its token. */
-  readonly id: number;
+  id: num,
   /** Since when it counts as being there: its age may begin anew. */
-  readonly createdAt: number;
+  createdAt: num,
   /** The device that this login published; null while it has published none. */
-  readonly deviceId: string | null;
-}
+  deviceId: textOrNull,
+});
+export type TokenRecord = ReturnType<typeof toLogin>;
 
 /** What a device that signs in again shows of its login before, and goes on with. */
 interface FormerLogin extends Omit<TokenRecord, 'userId'> {
@@ -43,11 +45,6 @@ interface Ended {
   readonly isForGood?: true;
 }
 
-interface Login extends TokenRecord {
-  /** The device was revoked, and its login with it. */
-  readonly isRevoked: boolean;
-}
-
 const MAX_TOKEN_LENGTH = 200;
 const MAX_KNOWN = 20_000;
 /** Whoever signs in each day in a private window has hundreds that are older than that of his new phone. */
@@ -67,20 +64,13 @@ export const loginOps = (core: StoreCore) => {
     name: 'logins_changed',
     tables: ['tokens', 'devices', 'accounts'],
     max: MAX_KNOWN,
-    read(key: string): Login | null {
-      const row = core._get`SELECT userId, id, createdAt, deviceId,
-          (SELECT revoked FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId) AS revoked
-        FROM tokens WHERE token = ${key} AND NOT EXISTS (
+    read(key: string): TokenRecord | null {
+      const row = core._get`SELECT ${toLogin.names} FROM tokens WHERE token = ${key}
+        AND NOT EXISTS (
+          SELECT 1 FROM devices WHERE userId = tokens.userId AND deviceId = tokens.deviceId AND revoked = 1)
+        AND NOT EXISTS (
           SELECT 1 FROM accounts WHERE userId = tokens.userId AND (${raw(SHUT_OUT)}) IS NOT NULL)`;
-      return row
-        ? {
-            userId: String(row.userId),
-            id: num(row.id),
-            createdAt: num(row.createdAt),
-            deviceId: textOrNull(row.deviceId),
-            isRevoked: row.revoked === 1,
-          }
-        : null;
+      return row ? toLogin(row) : null;
     },
   });
 
@@ -103,10 +93,6 @@ export const loginOps = (core: StoreCore) => {
         WHERE own.token = ${tokHash(own)} AND own.id = tokens.id AND own.signedInAt >= tokens.signedInAt)
       AND EXISTS (SELECT 1 FROM json_each(${JSON.stringify(thrownOut(userId).map(({ at }) => at))})
         WHERE signedInAt > value AND signedInAt < value + ${HOUR_MS})`;
-
-  function deleteToken(token: string): void {
-    core._run`DELETE FROM tokens WHERE token = ${tokHash(token)}`;
-  }
 
   /** A login needn't hear of itself, whatever token it had then. */
   const moveWarnings = (userId: string, from: string, to: string): void =>
@@ -137,8 +123,7 @@ export const loginOps = (core: StoreCore) => {
       if (typeof token !== 'string' || !token) return null;
       const login = tokHash(token);
       const alive = loginOf(login);
-      if (alive?.userId === userId && !alive.isRevoked)
-        return { ...alive, login, heard: heardBy(core, login) };
+      if (alive?.userId === userId) return { ...alive, login, heard: heardBy(core, login) };
       const kept = thrownOut(userId).find((ended) => ended.login === login);
       if (!kept) return null;
       const now = core.now();
@@ -207,10 +192,7 @@ export const loginOps = (core: StoreCore) => {
 
     getToken(token: unknown): TokenRecord | null {
       if (typeof token !== 'string' || !token || token.length > MAX_TOKEN_LENGTH) return null;
-      const login = loginOf(tokHash(token));
-      if (!login?.isRevoked) return login;
-      deleteToken(token);
-      return null;
+      return loginOf(tokHash(token));
     },
 
     /** Also one that goes on with the time of a former login. */
@@ -225,15 +207,10 @@ export const loginOps = (core: StoreCore) => {
     },
 
     /** By the stored form of its token: what an open socket keeps of it. */
-    aliveLogin(tokenHash: string): TokenRecord | null {
-      const login = loginOf(tokenHash);
-      return login?.isRevoked ? null : login;
-    },
+    aliveLogin: loginOf,
 
     /** Ends every login of the user but the one that `keepToken` names. */
     revokeTokens: (userId: string, keepToken: string): number =>
       core._run`DELETE FROM tokens WHERE ${others(userId, keepToken, null)}`,
-
-    deleteToken,
   };
 };
