@@ -56,7 +56,8 @@ export class StorageManager extends StorageCore {
   constructor(options: StorageOptions = {}) {
     super(options);
     Object.assign(this, storageOps(this));
-    for (const path of this.paths) this._recoverFolder(path);
+    // Files may have moved with the list, while the settings still name the former folder.
+    for (const path of new Set([...this.paths, dirname(this.index.file)])) this._recoverFolder(path);
     this.expireUploads();
     this.#expiry = every('unfinished uploads', EXPIRE_UPLOADS_MS, () => this.expireUploads());
   }

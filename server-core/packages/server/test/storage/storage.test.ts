@@ -527,6 +527,14 @@ test('files are found after their folder was moved or copied, whole ones and one
   assert.deepEqual([...moved.bytesPerFolder().values()], [4, 2]);
 });
 
+test('files that moved with the data folder are found, though the settings still name the former one', () => {
+  const storage = open();
+  storage.putRaw('m1', bytes('m1'));
+  storage.close();
+  renameSync(join(root, 'a'), join(root, 'new'));
+  assert.equal(read(open({ listFolder: join(root, 'new') }), 'm1'), 'm1');
+});
+
 test('files are found in whichever of the named folders an operator has put them, but none by half a copy', () => {
   const paths = ['a', 'b'].map((name) => join(root, name));
   const storage = open({ paths });
