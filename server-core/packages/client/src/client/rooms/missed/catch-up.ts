@@ -9,8 +9,6 @@ import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './
 const MAX_CHANGED = 5000;
 /** On a slow line the app may be closed before a long page has come, each time: the next ones are longer. */
 const FIRST_PAGE = 20;
-/** Of one room. The rest comes after the next comparison: a homeserver may invent posts without end, and its other rooms wait. */
-const PAGES_A_TURN = 1000;
 
 /** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the host is gone. */
 export function catchingUp(c: Client, visit: Connection) {
@@ -23,21 +21,15 @@ export function catchingUp(c: Client, visit: Connection) {
     return answer;
   }
 
-  const pagesRead = new Map<string, number>();
-
-  function readPage(roomId: string, range: { afterR?: number; beforeR?: number; limit: number }) {
-    const pages = pagesRead.get(roomId) ?? 0;
-    if (pages >= PAGES_A_TURN) throw new AppError('остальное позже', { code: 'timeout' });
-    pagesRead.set(roomId, pages + 1);
-    return reply(c.getJournal(roomId, range));
-  }
+  const readPage = (roomId: string, afterR: number, limit: number) =>
+    reply(c.getJournal(roomId, { afterR, limit }));
 
   const moveTo = (roomId: string, rseq: number): void =>
     marks.change(roomId, ({ head }) => ({ head: Math.max(head, rseq) }));
 
   async function readPosts(roomId: string, from: number): Promise<void> {
     for (let [afterR, limit] = [from, FIRST_PAGE]; ; limit = Math.min(2 * limit, PAGE)) {
-      const { posts, more, headR } = await readPage(roomId, { afterR, limit });
+      const { posts, more, headR } = await readPage(roomId, afterR, limit);
       // With what fills a gap, the head passes posts that were told behind it.
       for (const post of posts) c.rooms.showMissed(post, (post.rseq ?? 0) <= (marks.of(roomId)?.head ?? 0));
       const last = posts.at(-1)?.rseq ?? afterR;
@@ -52,7 +44,7 @@ export function catchingUp(c: Client, visit: Connection) {
   /** What came while the user had muted its section lies before the mark. */
   async function readUnmuted(roomId: string, sec: string, from: number, head: number): Promise<void> {
     for (let afterR = from; afterR < head; ) {
-      const { posts, more } = await readPage(roomId, { afterR, limit: PAGE });
+      const { posts, more } = await readPage(roomId, afterR, PAGE);
       for (const post of posts) if (post.sec === sec) c.rooms.showMissed(post);
       afterR = (more && posts.at(-1)?.rseq) || head;
       marks.change(roomId, ({ muted }) => ({ muted: { ...muted, [sec]: afterR } }));
@@ -87,7 +79,7 @@ export function catchingUp(c: Client, visit: Connection) {
     for (const rseq of changed.keys()) {
       if (rseq <= read) continue;
       const last = Math.max(...[...changed.keys()].filter((other) => other < rseq + FIRST_PAGE));
-      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: last - rseq + 1 });
+      const { posts } = await readPage(roomId, rseq - 1, last - rseq + 1);
       for (const post of posts) {
         const change = changed.get(post.rseq ?? 0);
         if (change === 'moved') c.rooms.showMoved(post, (post.rseq ?? 0) > known.head);
@@ -100,7 +92,7 @@ export function catchingUp(c: Client, visit: Connection) {
   async function readUnread(roomId: string, told: RoomMark['told'] = {}): Promise<void> {
     for (const [id, [rseq, form]] of Object.entries(told)) {
       if (form !== UNREAD) continue;
-      const { posts } = await readPage(roomId, { afterR: rseq - 1, limit: 1 });
+      const { posts } = await readPage(roomId, rseq - 1, 1);
       const post = posts.find((post) => post.rseq === rseq);
       if (post && !post._ignore) c.rooms.showMissed(post);
       else marks.change(roomId, (mark) => ({ told: { ...mark.told, [id]: [rseq, 0] } }));
@@ -126,7 +118,6 @@ export function catchingUp(c: Client, visit: Connection) {
   }
 
   return async (roomId: string, mark: RoomMark, now: RoomMark): Promise<void> => {
-    pagesRead.delete(roomId);
     const known = await startOf(roomId, mark, now);
     const { head, changedAt, editedAt } = known;
     const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
