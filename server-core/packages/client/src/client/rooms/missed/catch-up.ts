@@ -4,7 +4,7 @@ import { textsOf } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
-import { editableSince, hasLess, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
+import { editableSince, hasLess, markUntil, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
 
 const MAX_CHANGED = 5000;
 /** On a slow line the app may be closed before a long page has come, each time: the next ones are longer. */
@@ -99,7 +99,7 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** The last post that the host of an earlier version can have had. */
+  /** The last post that was written until then. */
   async function findHead(roomId: string, until: number): Promise<number> {
     const { items, headR } = await reply(c.getJournalIds(roomId, { sinceAt: until + 1, limit: 1 }));
     return items[0] ? items[0].rseq - 1 : headR;
@@ -107,10 +107,12 @@ export function catchingUp(c: Client, visit: Connection) {
 
   /** From where the host lacks something. */
   async function startOf(roomId: string, mark: RoomMark, now: RoomMark): Promise<RoomMark> {
-    if (mark.head < 0 && mark.changedAt > 0) {
-      const head = await findHead(roomId, mark.changedAt);
+    if (mark.head < 0) {
+      // Earlier versions noted no time for who had just come.
+      const since = mark.changedAt > 0 ? mark : markUntil(c.nowMs());
+      const head = await findHead(roomId, since.changedAt);
       marks.change(roomId, () => ({ head }));
-      return { ...mark, head };
+      return { ...since, head };
     }
     const known = setBack(mark, now);
     if (known !== mark) marks.change(roomId, () => ({ head: known.head, told: {} }));
@@ -121,19 +123,13 @@ export function catchingUp(c: Client, visit: Connection) {
     const known = await startOf(roomId, mark, now);
     const { head, changedAt, editedAt } = known;
     const muted = now.changedAt === changedAt ? known.muted : await takeView(roomId, known);
-    if (head >= 0) {
-      if (now.editedAt !== editedAt) await readChanges(roomId, known);
-      if (now.head > head) await readPosts(roomId, head);
-      await readUnread(roomId, known.told);
-    }
+    if (now.editedAt !== editedAt) await readChanges(roomId, known);
+    if (now.head > head) await readPosts(roomId, head);
+    await readUnread(roomId, known.told);
     const isPruned = hasLess(known, now);
     if (isPruned)
       c.delivery.emit({ kind: 'room-pruned', roomId, upTo: now.first - 1, before: 0, msgIds: null });
-    if (head < 0 || isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
-      marks.change(roomId, (mark) => ({
-        ...now,
-        ...(muted && { muted }),
-        head: head < 0 ? now.head : mark.head,
-      }));
+    if (isPruned || now.changedAt !== changedAt || now.editedAt !== editedAt)
+      marks.change(roomId, ({ head }) => ({ ...now, ...(muted && { muted }), head }));
   };
 }

@@ -12,12 +12,13 @@ import {
   senderOf,
 } from '@tarvesk/basics';
 import { type Fields, fieldsOf, homeOf, textsOf } from '@tarvesk/wire';
+import { mayRun } from '../../../util/throttle.ts';
 import type { Timer } from '../../../util/timers.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
 import { roomOfKey } from '../keys/circle.ts';
 import { catchingUp } from './catch-up.ts';
-import { hasLess, markFrom, markUntil, type RoomMark, UNKNOWN } from './marks.ts';
+import { hasLess, markFrom, markUntil, type RoomMark } from './marks.ts';
 
 export interface RoomMarks {
   /** The user is in none but these. */
@@ -61,9 +62,8 @@ export function roomComparison(c: Client): RoomComparison {
   /** When that was, at the latest message that it has stored. */
   async function firstMark(): Promise<RoomMark> {
     const { rows } = await c.getHistoryPage({ before: (stoppedAt ?? 0) + 1, limit: 1 });
-    const at = rows.at(-1)?.at;
-    if (!at) return UNKNOWN;
-    return markUntil(Math.max(at, c.nowMs() - QUIET_MS));
+    const now = c.nowMs();
+    return markUntil(Math.max(rows.at(-1)?.at || now, now - QUIET_MS));
   }
 
   async function ask(body: Fields): Promise<RoomMarks> {
@@ -81,8 +81,8 @@ export function roomComparison(c: Client): RoomComparison {
   async function askAll(known: readonly string[]): Promise<RoomMarks> {
     const all = await ask({ roomIds: [], all: true });
     const isLess = (id: string): boolean => {
-      const now = all.rooms.get(id);
-      return !now || hasLess(c.rooms.marks.of(id) ?? UNKNOWN, now);
+      const [mark, now] = [c.rooms.marks.of(id), all.rooms.get(id)];
+      return !mark || !now || hasLess(mark, now);
     };
     const less = known.filter((id) => isLess(id) && !all.silent.has(id));
     const second = await c.rooms.marksAtHome(less);
@@ -107,7 +107,7 @@ export function roomComparison(c: Client): RoomComparison {
     let wanted: Set<string> | null = new Set();
     let pauseMs = SILENT_MS;
     let isOwed = false;
-    let lookedAt = Number.NEGATIVE_INFINITY;
+    const lookedAt = new Map<string, number>();
 
     async function show(roomId: string, known: RoomMark | undefined, now: RoomMark): Promise<void> {
       if (known) return catchUp(roomId, known, now);
@@ -160,14 +160,13 @@ export function roomComparison(c: Client): RoomComparison {
       const marks = c.rooms.marks.all();
       const known = gaps ? [] : c.roomMarks ? [...marks.keys()] : heardOf();
       const { rooms, silent } = await (gaps ? askForGaps(gaps, marks) : askAll(known));
-      const first = c.roomMarks ? UNKNOWN : await firstMark();
+      const first = c.roomMarks ? null : await firstMark();
       if (visit.isOver) return {};
       const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
-      if (c.roomMarks) for (const id of known) if (!isIn(id)) c.delivery.emit({ kind: 'kicked', roomId: id });
-      if (!c.roomMarks) {
+      if (first) {
         for (const id of known) if (isIn(id) && !marks.has(id)) marks.set(id, first);
         c.roomMarks = new Map(marks);
-      }
+      } else for (const id of known) if (!isIn(id)) c.delivery.emit({ kind: 'kicked', roomId: id });
       if (silent.size > 0) owe();
       // What waits since a later connect comes after what was missed until then.
       if (!gaps && connection === c.link.connection) c.rooms.letGoAllBut(rooms.keys());
@@ -241,12 +240,7 @@ export function roomComparison(c: Client): RoomComparison {
         // The app may be woken for a moment only.
         soon(0);
       },
-      withoutLink() {
-        const now = performance.now();
-        if (now - lookedAt < WITHOUT_LINK_MS) return;
-        lookedAt = now;
-        soon(0);
-      },
+      withoutLink: () => mayRun(lookedAt, '', WITHOUT_LINK_MS) && soon(0),
     };
   }
 

@@ -7,10 +7,7 @@ type ToldPost = readonly [rseq: number, form: number];
 
 /** Its posts up to `head`, and the room and its edits as they were at these times. */
 export interface RoomMark {
-  /**
-   * Below 0 where the user has only just come: what was written before, the host reads as it likes. With a `changedAt` it
-   * is not known yet: the host has what was written until then.
-   */
+  /** Below 0 as long as nobody has told it: the host has what was written until `changedAt`. */
   readonly head: number;
   readonly changedAt: number;
   readonly editedAt: number;
@@ -22,9 +19,7 @@ export interface RoomMark {
   readonly muted?: Readonly<Record<string, number>>;
 }
 
-export const UNKNOWN: RoomMark = { head: -1, changedAt: 0, editedAt: 0, first: 0 };
-
-/** The host has what was written until then, and nobody has told the number. */
+/** The host has what was written until then, or reads it as it likes. */
 export const markUntil = (time: number): RoomMark => {
   const at = time - HOMES_CLOCKS_MS;
   return { head: -1, changedAt: at, editedAt: at, first: 1 };
