@@ -142,13 +142,11 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
         else if (c._groups.has(room.id))
           throw new AppError('Сервер выдаёт группу за канал', { code: 'untrusted' });
         // From before the user opened it, it would close the channel to all who come while no manager is online.
-        if (!c.rooms.isLateView(room)) c.rooms.noteKind(room);
+        if (c.rooms.noteView(room)) c.rooms.noteKind(room);
         publicChannels.set(room.id, isPublicChannel(room));
         if (isSharedKeyGroup(room)) c._gkRooms.add(room.id);
         else c._gkRooms.delete(room.id);
-        const known = c.rooms.withPastRule(c.rooms.withRemoved(c.rooms.keepClosed(room)));
-        c.rooms.noteView(known);
-        return known;
+        return c.rooms.withPastRule(c.rooms.withRemoved(c.rooms.keepClosed(room)));
       },
     },
   };
