@@ -93,14 +93,12 @@ export function removals(c: Client): Removals {
         if (!holders.has(userId)) {
           if (isShown) c._removed.set(name, REMOVED);
         } else if (isShown) c.rooms.forgetRemoved(room.id, userId);
-        else removed.push(userId);
+        else {
+          removed.push(userId);
+          judged.set(name, judged.get(name) ?? judge(room.id, userId).finally(() => judged.delete(name)));
+        }
       }
-      if (removed.length === 0) return room;
-      for (const userId of removed) {
-        const name = nameOf(room.id, userId);
-        judged.set(name, judged.get(name) ?? judge(room.id, userId).finally(() => judged.delete(name)));
-      }
-      return { ...room, removed };
+      return removed.length > 0 ? { ...room, removed } : room;
     },
 
     removalsJudged: (roomId) =>

@@ -100,7 +100,14 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   const mayHave = (userId: string, keyRoom: string, epoch: number): boolean =>
     (c.rooms.keys.held(keyRoom, epoch)?.newUntil ?? 0) >= barredBefore(userId);
 
-  /** The target comes first: whoever looks it up learns of a new root. Under `unused` nobody has written yet. */
+  /** Whoever looks it up learns of a new root, and from the key backup whom the user's other devices know. */
+  async function targetOf(userId: string, maxAgeMs?: number): Promise<WrapTarget> {
+    const target = await c.rooms.wrapTarget(userId, maxAgeMs);
+    if (!c.epoch.isBackupKnown && c.devices.known(userId).by === 'met') await readBackup();
+    return target;
+  }
+
+  /** Under `unused` nobody has written yet. */
   async function wrapAll(
     { keyRoom }: Circle,
     userId: string,
@@ -108,7 +115,6 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     keys: Keys,
     unused?: number,
   ): Promise<KeyGrant[]> {
-    await learnOfNewcomer(userId);
     // The user may have compared another root since the target was looked up.
     if (!c.devices.isRootOf(userId, target.pgpPublicKey ?? '')) return [];
     const allowed = keys.filter(
@@ -119,11 +125,6 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     );
   }
 
-  /** The key backup says whom the user's other devices know. */
-  async function learnOfNewcomer(userId: string): Promise<void> {
-    if (!c.epoch.isBackupKnown && c.devices.known(userId).by === 'met') await readBackup();
-  }
-
   /**
    * The room, with a key that the user may have if this device can see to that. One that is stale is changed by whoever
    * writes next.
@@ -132,7 +133,6 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const { keyRoom } = c.rooms.circleOf(room.id, sec);
     const epoch = currentEpoch(room, sec);
     const name = `${keyRoom} ${epoch}`;
-    await learnOfNewcomer(userId);
     const isUsed = c.rooms.keys.get(keyRoom, epoch) !== null && (!sec || isClosedSection(room, sec));
     if (!isManager(room, c.userId) || !isUsed || mayHave(userId, keyRoom, epoch)) return room;
     const change = async (): Promise<void> => {
@@ -178,7 +178,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       // The homeserver may name an old epoch as the present one.
       if (keys.length === 0 || (!sec && epoch < c.rooms.readsSince(room, userId))) return [];
       try {
-        const target = await c.rooms.wrapTarget(userId, opened?.isRenewal ? 0 : RECENT_MS);
+        const target = await targetOf(userId, opened?.isRenewal ? 0 : RECENT_MS);
         // Only channels have readers from before identity keys.
         if (!target.identityKey && !isChannel) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
         return await wrapAll(circle, userId, target, keys, opened && epoch);
@@ -242,7 +242,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       if ((!isGroup && known.type !== 'channel') || !keyHoldersOf(known).includes(userId)) return 0;
 
       await c.ensureChannelKeys(roomId);
-      const target = await c.rooms.wrapTarget(userId);
+      const target = await targetOf(userId);
       const view = await withKeyFor(userId, known, null);
       const epoch = epochOf(view);
       const since = isGroup ? c.rooms.readsSince(view, userId) : 0;
@@ -300,7 +300,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       },
 
       async giveAgain(room, sec, userId) {
-        await c.rooms.wrapTarget(userId);
+        await targetOf(userId);
         const view = await withKeyFor(userId, room, sec);
         return giveAll(view, sec, currentEpoch(view, sec), [userId]);
       },
@@ -316,8 +316,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
 
       async handOverKeys(room, userId) {
         if (room.type !== 'channel' && !isSharedKeyGroup(room)) return;
-        const target = await c.rooms.wrapTarget(userId);
-        await learnOfNewcomer(userId);
+        const target = await targetOf(userId);
         if (barredBefore(userId) > 0) throw new AppError(KEY_CHANGED, { code: 'key-changed' });
         const sections = secList(room).filter(({ id }) => canReadSec(room, id, c.userId));
         for (const sec of [null, ...sections.map(({ id }) => id)]) {

@@ -66,9 +66,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     let isFound = !wrapper;
     const look = async (user: string): Promise<void> => {
       if (isFound) return;
-      // Whoever cannot be asked about now is known from before, or may be found at the next try.
-      const target = await c.rooms.wrapTarget(user).catch(() => c.rooms.lastTarget(user));
-      if (target?.identityKey?.toLowerCase() !== wrapper) return;
+      if ((await c.rooms.identityOf(user)) !== wrapper) return;
       isFound = true;
       resolve(user);
     };

@@ -55,8 +55,8 @@ export interface KeyWraps {
   takeWraps(keyRoom: string, wraps: Fields): Promise<string | null>;
 
   wrapTarget(userId: string, maxAgeMs?: number): Promise<WrapTarget>;
-  /** What was found at the last time; null when the user was never asked about. */
-  lastTarget(userId: string): WrapTarget | null;
+  /** On what he wraps: as last known while he can't be asked about. */
+  identityOf(userId: string): Promise<string | null>;
   /** In the newest form that the user can open. Older clients name no place. */
   wrapTo(target: WrapTarget, key: string, place?: Place): Promise<string>;
   openWrap(wrapped: string, place?: Place): Promise<OpenedWrap>;
@@ -155,9 +155,12 @@ export function keyWraps(c: Client): KeyWraps {
       );
     },
 
-    lastTarget(userId) {
-      const { account } = c.devices.learnt(userId);
-      return account ? targetIn(account.bundle) : null;
+    async identityOf(userId) {
+      const target = await c.rooms.wrapTarget(userId).catch(() => {
+        const { account } = c.devices.learnt(userId);
+        return account && targetIn(account.bundle);
+      });
+      return target?.identityKey?.toLowerCase() ?? null;
     },
 
     async wrapTo({ identityKey, pgpPublicKey }, key, place = {}) {

@@ -54,8 +54,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     // The newest of each: anybody can make thousands, so each manager is asked about once for all of them.
     const byMaker = new Map(later.map((epoch) => [unprovenWrapper(keys.held(keyRoom, epoch)), epoch]));
     await inParallel(readers, WORKERS, async (user) => {
-      const target = await c.rooms.wrapTarget(user).catch(() => c.rooms.lastTarget(user));
-      const maker = target?.identityKey?.toLowerCase() ?? null;
+      const maker = await c.rooms.identityOf(user);
       const epoch = byMaker.get(maker) ?? 0;
       const key = keys.held(keyRoom, epoch);
       if (!key || unprovenWrapper(key) !== maker) return;
