@@ -119,17 +119,6 @@ export function roomComparison(c: Client): RoomComparison {
       c.rooms.marks.change(roomId, () => now);
     }
 
-    /** For posts alone: whether something is gone takes two answers. */
-    async function askForGaps(ids: ReadonlySet<string>, marks: RoomMarks['rooms']): Promise<RoomMarks> {
-      const { rooms, silent } = await c.rooms.marksAtHome([...ids]);
-      if (rooms.size + silent.size < ids.size) soon(SILENT_MS);
-      const now = Array.from(
-        rooms,
-        ([id, mark]) => [id, { ...mark, first: marks.get(id)?.first ?? 0 }] as const,
-      );
-      return { rooms: new Map(now), silent };
-    }
-
     /** None where no others could hold them up. */
     function roomsHere(): string[] {
       const ids = c.roomMarks ? [...c.rooms.marks.all().keys()] : [];
@@ -159,7 +148,9 @@ export function roomComparison(c: Client): RoomComparison {
       // As it is now: what comes live until they have answered is no sign that a homeserver was restored.
       const marks = c.rooms.marks.all();
       const known = gaps ? [] : c.roomMarks ? [...marks.keys()] : heardOf();
-      const { rooms, silent } = await (gaps ? askForGaps(gaps, marks) : askAll(known));
+      const { rooms, silent } = await (gaps ? c.rooms.marksAtHome([...gaps]) : askAll(known));
+      // Whether something is gone takes two answers.
+      if (gaps && rooms.size + silent.size < gaps.size) soon(SILENT_MS);
       const first = c.roomMarks ? null : await firstMark();
       if (visit.isOver) return {};
       const isIn = (id: string): boolean => rooms.has(id) || silent.has(id);
@@ -171,9 +162,10 @@ export function roomComparison(c: Client): RoomComparison {
       // What waits since a later connect comes after what was missed until then.
       if (!gaps && connection === c.link.connection) c.rooms.letGoAllBut(rooms.keys());
       async function showOne(id: string): Promise<void> {
-        const mark = rooms.get(id);
+        const [before, mark] = [marks.get(id), rooms.get(id)];
         if (visit.isOver || !mark) return;
-        await show(id, marks.get(id), mark).catch((error: unknown) => {
+        const now = gaps ? { ...mark, first: before?.first ?? 0 } : mark;
+        await show(id, before, now).catch((error: unknown) => {
           if (visit.isOver) return;
           owe();
           // After a pause, though others have passed it over: where all fail they would call each other without an end.
