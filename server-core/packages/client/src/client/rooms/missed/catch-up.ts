@@ -4,9 +4,10 @@ import { textsOf } from '@tarvesk/wire';
 import { secList } from '../../../room-rights/index.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
-import { editableSince, hasLess, markUntil, PAGE, type RoomMark, setBack, UNREAD } from './marks.ts';
+import { editableSince, hasLess, markUntil, type RoomMark, UNREAD } from './marks.ts';
 
 const MAX_CHANGED = 5000;
+const PAGE = 150;
 /** On a slow line the app may be closed before a long page has come, each time: the next ones are longer. */
 const FIRST_PAGE = 20;
 
@@ -24,9 +25,6 @@ export function catchingUp(c: Client, visit: Connection) {
   const readPage = (roomId: string, afterR: number, limit: number) =>
     reply(c.getJournal(roomId, { afterR, limit }));
 
-  const moveTo = (roomId: string, rseq: number): void =>
-    marks.change(roomId, ({ head }) => ({ head: Math.max(head, rseq) }));
-
   async function readPosts(roomId: string, from: number): Promise<void> {
     for (let [afterR, limit] = [from, FIRST_PAGE]; ; limit = Math.min(2 * limit, PAGE)) {
       const { posts, more, headR } = await readPage(roomId, afterR, limit);
@@ -34,7 +32,8 @@ export function catchingUp(c: Client, visit: Connection) {
       for (const post of posts) c.rooms.showMissed(post, (post.rseq ?? 0) <= (marks.of(roomId)?.head ?? 0));
       const last = posts.at(-1)?.rseq ?? afterR;
       const isEnd = !more || last <= afterR;
-      moveTo(roomId, isEnd ? Math.max(last, headR) : last);
+      const read = isEnd ? Math.max(last, headR) : last;
+      marks.change(roomId, ({ head }) => ({ head: Math.max(head, read) }));
       await reply(c.delivery.commits.taken());
       if (isEnd) return;
       afterR = last;
@@ -61,7 +60,7 @@ export function catchingUp(c: Client, visit: Connection) {
     const off = textsOf(room.secOffMine);
     for (const [sec, from] of Object.entries(muted))
       if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);
-    return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? Math.max(head, 0)]));
+    return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? head]));
   }
 
   /** Edits and moves. An older homeserver names all that its author may still have edited. */
@@ -114,9 +113,11 @@ export function catchingUp(c: Client, visit: Connection) {
       marks.change(roomId, () => ({ head }));
       return { ...since, head };
     }
-    const known = setBack(mark, now);
-    if (known !== mark) marks.change(roomId, () => ({ head: known.head, told: {} }));
-    return known;
+    if (now.head >= mark.head) return mark;
+    // It was restored, or once told a number that was too high: what it wrote since may lie below the mark.
+    const known = { head: Math.max(0, now.head - PAGE), told: {} };
+    marks.change(roomId, () => known);
+    return { ...mark, ...known };
   }
 
   return async (roomId: string, mark: RoomMark, now: RoomMark): Promise<void> => {

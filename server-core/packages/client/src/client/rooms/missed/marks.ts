@@ -29,7 +29,6 @@ export const FAILED = -1;
 /** The key, or the author's homeserver, was missing. */
 export const UNREAD = -2;
 
-export const PAGE = 150;
 const MAX_TOLD = 500;
 
 /** As a homeserver gives it. A time that is still to come counts as now: what changes until then would pass for known. */
@@ -59,10 +58,3 @@ export const editableSince = ({ changedAt, editedAt }: RoomMark): number =>
 
 export const hasLess = (known: RoomMark, now: RoomMark): boolean =>
   known.changedAt > 0 && now.first > known.first;
-
-/**
- * A homeserver whose last number is lower was restored, or once told one that was too high: what it wrote since may lie below
- * the mark.
- */
-export const setBack = (known: RoomMark, now: RoomMark): RoomMark =>
-  now.head < known.head ? { ...known, head: Math.max(0, now.head - PAGE), told: {} } : known;
