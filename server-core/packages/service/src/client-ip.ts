@@ -19,8 +19,9 @@ export function createClientIp(
   onlyHeader = '',
 ): (request: Pick<IncomingMessage, 'socket' | 'headers'>) => string {
   const trusted = new Set(trustedProxies.map(plainIpv4));
-  // Whatever else a client writes into its headers passes most proxies unchanged.
-  const headers = onlyHeader ? [onlyHeader.toLowerCase()] : HEADERS;
+  // Whatever else a client writes into its headers passes most proxies unchanged, as this one does where the proxy doesn't set it.
+  // So there it guards nothing, and without the usual one all clients would share an address.
+  const headers = onlyHeader ? [onlyHeader.toLowerCase(), 'x-forwarded-for'] : HEADERS;
   return (request) => {
     const peer = plainIpv4(request.socket.remoteAddress ?? '');
     if (!trusted.has(peer)) return peer;

@@ -11,6 +11,7 @@ test("the client's address: headers count from a trusted proxy only, and IPv4 is
     ['10.0.0.1', { 'x-forwarded-for': '2.2.2.2, 3.3.3.3, 10.0.0.1' }, '3.3.3.3'],
     ['10.0.0.1', { 'cf-connecting-ip': '6.6.6.6', 'x-real-ip': '1.1.1.1' }, '1.1.1.1', 'X-Real-IP'],
     ['10.0.0.1', { 'cf-connecting-ip': '6.6.6.6' }, '10.0.0.1', 'X-Real-IP'],
+    ['10.0.0.1', { 'cf-connecting-ip': '6.6.6.6', 'x-forwarded-for': '2.2.2.2' }, '2.2.2.2', 'X-Real-IP'],
     ['10.0.0.1', {}, '10.0.0.1'],
     [undefined, {}, ''],
   ] as const) {
