@@ -299,6 +299,21 @@ test('what waits to be sent follows the deletions and edits made since', async (
   );
 });
 
+test('an edit that is tried again holds against an older one of another own device', async () => {
+  const office = new PostOffice();
+  const phone = await office.device(ANNA, { deviceId: 'phone' });
+  const tablet = await office.device(ANNA, { deviceId: 'tablet' });
+  await office.device(BORIS);
+  await phone.sendTextWithId(BORIS, 'm1', 'раз');
+  office.intercept = (path) => (path === 'edit' ? { ok: true } : undefined);
+  const { editedAt } = await tablet.editText(BORIS, 'm1', 'два');
+  await phone.editText(BORIS, 'm1', 'три', null, { editedAt: editedAt + 1 });
+  assert.deepEqual(
+    office.read(phone).filter(({ kind }) => kind === 'sync-edit'),
+    [],
+  );
+});
+
 test('a thousand receipts of a stranger push nothing out that the user did', async () => {
   const office = new PostOffice();
   const anna = await office.device(ANNA);

@@ -60,7 +60,7 @@ export function editing(c: Client): EditingMembers {
     options?: EditOptions | null,
   ): Promise<Edit> {
     // At once: the user's last words win, however long each request takes.
-    const editedAt = options?.editedAt || c.messages.stamps.ofEdit(msgId);
+    const editedAt = c.messages.stamps.ofEdit(msgId, options?.editedAt || undefined);
     // Who got the new words first would never get the file that they belong to.
     await c.messages.afterSending(msgId);
     const sec = options?.sec ? String(options.sec) : null;

@@ -16,8 +16,8 @@ export interface Stamps {
   of(msgId: string): number;
   /** When the user wrote a message that another own device has sent. */
   noteWritten(msgId: string, at: number): void;
-  /** Now, but later than every edit of the message that this device knows of: the last one must win. */
-  ofEdit(msgId: string): number;
+  /** Without a time now, but later than every edit of the message that this device knows of: the last one must win. */
+  ofEdit(msgId: string, at?: number): number;
   /** The same for a pin, or with `emoji` for a reaction. */
   ofMark(target: string, emoji?: string): number;
   /** False: a later edit of the same message is known. Without an author it is the user's own. */
@@ -46,8 +46,7 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
     return true;
   }
 
-  function ofEdit(msgId: string): number {
-    const at = Math.max(c.nowMs(), known(msgId) + 1);
+  function ofEdit(msgId: string, at = Math.max(c.nowMs(), known(msgId) + 1)): number {
     noteEdit(msgId, at);
     return at;
   }
