@@ -72,11 +72,15 @@ test('a write that fails throws and leaves no temporary file', () => {
   assert.deepEqual(readdirSync(join(folder, 'failed')), ['taken']);
 });
 
-test('a failed transaction leaves nothing, also of the one that joined it', () => {
+test('a failed transaction leaves nothing, also of the one that joined it, and tells nobody', () => {
   const path = join(folder, 'rows.sqlite');
   const database = new Database(path);
   database.db.exec('CREATE TABLE t (v INTEGER)');
-  const add = (value: number) => database.prepare('INSERT INTO t VALUES (?)').run(value);
+  const told: string[] = [];
+  const add = (value: number) => {
+    database.prepare('INSERT INTO t VALUES (?)').run(value);
+    database.afterwards(() => told.push(`${value} ${database.db.isTransaction}`));
+  };
   database.transaction(() => add(1));
   assert.throws(() =>
     database.transaction(() => {
@@ -84,6 +88,8 @@ test('a failed transaction leaves nothing, also of the one that joined it', () =
       throw new Error('stop');
     }),
   );
+  database.transaction(() => {});
+  assert.deepEqual(told, ['1 false']);
   database.close();
   const reopened = new Database(path);
   assert.deepEqual(

@@ -46,16 +46,12 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     return parties.includes(chat);
   }
 
-  /** Stores the notice, and gives what tells the open devices of it. */
-  function keepDeletion(
-    userId: string,
-    { msgId, roomId, peer, author }: Deletion,
-    server?: string,
-  ): () => void {
-    if (delivery.recipientGone(userId)) return () => {};
+  /** Tells the user's own devices, which may still have copies to send. */
+  function deliverDeletion(userId: string, { msgId, roomId, peer, author }: Deletion, server?: string): void {
+    if (delivery.recipientGone(userId)) return;
     const notice = { msgId, roomId, ...(peer && { peer }) };
     const qid = store.pushDeletion(userId, notice, server, author);
-    return () => live.notifyEvent(userId, { type: 'delete', ...notice, qid });
+    store.database.afterwards(() => live.notifyEvent(userId, { type: 'delete', ...notice, qid }));
   }
 
   async function routeDeletion(userId: string, deletion: Deletion): Promise<void> {
@@ -64,7 +60,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
     const options = { isAfterthought: true, ...(peer && { as: peer }) };
     const { peer: from, ...message } = deletion;
     const body = { to: userId, ...message, ...(from && { from }) };
-    if (!(await routeAway(userId, 'delete', body, options))) keepDeletion(userId, deletion)();
+    if (!(await routeAway(userId, 'delete', body, options))) deliverDeletion(userId, deletion);
   }
 
   /** A group that encrypts for each member keeps its messages with their servers: here may be no copy. */
@@ -87,7 +83,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
         ? { msgId, roomId, author, gone: true }
         : { msgId, roomId, peer: parties.find((party) => party !== userId) ?? userId };
     // Together: a message that is gone here while its devices keep it could not be deleted any more.
-    const { here, announce } = store._tx(() => {
+    const here = store._tx(() => {
       const here = [...new Set(people)].filter(rules.isLocal).filter((userId) => {
         // Also for an author of whom no copy is held: his devices may still have some to send.
         store.takeAway(userId, msgId, roomId ?? deletionFor(userId).peer ?? userId, author);
@@ -95,9 +91,9 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
         // Devices of older releases go by the id alone, so whoever keeps an earlier message with it is not told.
         return !store.copiesOf(userId, msgId).some((copy) => copy.seq < seq);
       });
-      return { here, announce: here.map((userId) => keepDeletion(userId, deletionFor(userId))) };
+      for (const userId of here) deliverDeletion(userId, deletionFor(userId));
+      return here;
     });
-    for (const tellDevices of announce) tellDevices();
     const peer = parties.find((party) => party !== author);
     if (roomId) storage.removeOfMessage(roomId, msgId, author);
     else storage.removeOfMessage(chatNamed(author, peer), msgId);
@@ -141,8 +137,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
   }
 
   return {
-    /** Tells the user's own devices, which may still have copies to send. */
-    deliverDeletion: (userId: string, deletion: Deletion): void => keepDeletion(userId, deletion)(),
+    deliverDeletion,
     /** A deletion notice from another server; false when that server has no say over the user's copy. */
     acceptDeletion(userId: string, deletion: Deletion, server: string): boolean {
       const { msgId, roomId, peer, author, gone } = deletion;
@@ -163,7 +158,7 @@ export function createDeletion({ store, storage, live, delivery, rules, routeAwa
       // Of two messages with the id devices have the first.
       const [first] = there;
       const mayBeThere = first ? isMeant(first) : roomId || restoredAt(store) > 0;
-      if (mayBeThere) keepDeletion(userId, deletion, server)();
+      if (mayBeThere) deliverDeletion(userId, deletion, server);
       return true;
     },
     routeDeletion,
