@@ -18,7 +18,11 @@ export function createClientIp(
   trustedProxies: readonly string[],
   onlyHeader = '',
 ): (request: Pick<IncomingMessage, 'socket' | 'headers'>) => string {
-  const trusted = new Set(trustedProxies.map(plainIpv4));
+  const named = trustedProxies.map(plainIpv4);
+  // A proxy that was told "localhost" comes from either address of this machine.
+  const trusted = new Set(
+    named.some((address) => LOCAL_PROXY.includes(address)) ? [...named, ...LOCAL_PROXY] : named,
+  );
   // Whatever else a client writes into its headers passes most proxies unchanged, as this one does where the proxy doesn't set it.
   // So there it guards nothing, and without the usual one all clients would share an address.
   const headers = onlyHeader ? [onlyHeader.toLowerCase(), 'x-forwarded-for'] : HEADERS;

@@ -18,4 +18,6 @@ test("the client's address: headers count from a trusted proxy only, and IPv4 is
     const request = { socket: { remoteAddress }, headers } as unknown as IncomingMessage;
     assert.equal(createClientIp(['10.0.0.1'], onlyHeader)(request), expected);
   }
+  const request = { socket: { remoteAddress: '::1' }, headers: { 'x-real-ip': '1.1.1.1' } };
+  assert.equal(createClientIp(['127.0.0.1'])(request as unknown as IncomingMessage), '1.1.1.1');
 });
