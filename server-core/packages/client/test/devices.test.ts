@@ -227,7 +227,7 @@ test('a changed root moves the pin of an unverified contact and stops a verified
   assert.equal((await bob.fetchBundle(ANNA)).userId, ANNA);
   assert.equal(bob.devices.rootOf(ANNA), second);
   bob.link.onEvent = (event) => events.push(event);
-  bob.devices.reannounce();
+  bob.delivery.repeatUnhandled();
   const change = { kind: 'key-changed', oldFp: anna.fingerprint, newFp: second, blocked: false };
   assert.partialDeepStrictEqual(events, [change], 'kept until the host listens');
 

@@ -599,7 +599,7 @@ for (const [name, isWritten, events] of [
     ] as const) {
       const device = await server.device(ANNA, deviceId, anna);
       readOnly(device);
-      device.link.onEvent = (event) => void told.push(`${deviceId} ${event.kind}`);
+      device.delivery.emit = (event) => void told.push(`${deviceId} ${event.kind}`);
       device.epoch.addMine(anna.ek.mine);
       await device.epoch.answerPeer(BOB, 'b1', { owner: ANNA, ids: [asked] });
     }

@@ -17,8 +17,8 @@ const MESSAGE_KINDS = new Set<string | undefined>([
   'tovels',
 ]);
 
-/** What comes again once the host had failed on it. Of the rest a later event may have replaced it. */
-const REPEATED = new Set<unknown>([...SHOWING, 'delete', 'conv-purge']);
+/** What comes again once the host had failed on it, or didn't listen yet. Of the rest a later event may have replaced it. */
+const REPEATED = new Set<unknown>([...SHOWING, 'delete', 'conv-purge', 'key-changed', 'key-unverified']);
 
 /** Calls are none: whether one still rings is said by its `late`. */
 const isMessageLike = (event: ClientEvent): boolean =>
@@ -119,6 +119,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit' | 'ingest'
       // Whatever fails on one event, here or in the host, the next must still come.
       try {
         c.calls.judge(event);
+        if (!c.link.onEvent && !event._ignore) keepUnhandled(event);
         if (!c.link.onEvent || event._ignore || c.delivery.isGone(event)) {
           keepUntil(null, kept);
           return null;

@@ -102,10 +102,7 @@ export function publishing(c: Client) {
     },
 
     devices: {
-      reannounce() {
-        c.devices.flushKeyEvents();
-        reannounce().catch(() => {});
-      },
+      reannounce: () => void reannounce().catch(() => {}),
     },
   } satisfies Partial<DevicesMembers> & { devices: Partial<Devices> };
 }

@@ -83,6 +83,4 @@ export interface Devices {
   checkHandshakeSender(from: string, fromDevice: string | null, identityKey: string): Promise<void>;
   /** Once for each key, until the user's root moves or he speaks. */
   reportKey(event: KeyEvent): void;
-  /** Hands waiting key events to the host; `reannounce` does it at every connect. */
-  flushKeyEvents(): void;
 }

@@ -1,7 +1,6 @@
 /** Puts the account and its wallet key on record at the wallet service. */
 import { within } from '@tarvesk/basics';
 import { CLIENT } from '@tarvesk/wire';
-import { attempt } from '../../util/attempt.ts';
 import { formerIdentityKeys } from '../account/former-keys.ts';
 import type { Client } from '../types/client.ts';
 import { walletKey } from './key.ts';
@@ -16,10 +15,6 @@ const REGISTER = '/api/directory/register';
 export function bankRegistration(c: Client) {
   /** The identity whose key is on record: another one has another key. */
   let registered: unknown = null;
-
-  function tellConflict(): void {
-    void attempt(() => c.link.onEvent?.({ kind: 'bank-conflict', userId: c.userId, at: Date.now() }));
-  }
 
   /** The service takes a new key under the one that it knows, which may be from before the account got its present keys. */
   async function put(body: string, [key, ...others]: readonly Uint8Array[]): Promise<Response> {
@@ -42,7 +37,7 @@ export function bankRegistration(c: Client) {
     const { ok, status } = response;
     const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
     registered = isOnRecord ? identity : null;
-    if (status === 401 || status === 409) tellConflict();
+    if (status === 401 || status === 409) c.delivery.emit({ kind: 'bank-conflict', userId, at: Date.now() });
     return isOnRecord;
   }
 

@@ -1,7 +1,6 @@
 /** The only writer of what is believed of contacts: `record` says what becomes of a word, and here stands what follows from it. */
 import { AppError } from '@tarvesk/basics';
 import { fingerprintOf } from '@tarvesk/crypto';
-import { attempt } from '../../../util/attempt.ts';
 import { EK_ACTIVE_MS } from '../../epoch/rotation.ts';
 import type { Client } from '../../types/client.ts';
 import { servedRoot } from '../registry.ts';
@@ -27,9 +26,6 @@ type Verb = (contact: Contact, now: number) => Change;
 export const KEY_CHANGED = 'Ключ собеседника сменился — сверьте код безопасности';
 
 export function contacts(c: Client) {
-  /** Key events from before the host set its event sink. */
-  const waiting: Parameters<Client['devices']['reportKey']>[0][] = [];
-
   const contactOf = (userId: string): Contact => c.contacts.get(userId) ?? unknownContact();
 
   function tell(userId: string, { contact, tell: what }: Change, heard: string): void {
@@ -168,14 +164,7 @@ export function contacts(c: Client) {
         const what = event.kind === 'key-unverified' ? `unsigned|${event.blocked}` : event.newFp;
         if (told.has(what)) return;
         told.add(what);
-        waiting.push(event);
-        c.devices.flushKeyEvents();
-      },
-
-      flushKeyEvents() {
-        const listener = c.link.onEvent;
-        if (!listener) return;
-        for (const event of waiting.splice(0)) void attempt(() => listener({ ...event, at: Date.now() }));
+        c.delivery.emit({ ...event, at: Date.now() });
       },
 
       isRootOf(userId, pgpPublicKey) {
