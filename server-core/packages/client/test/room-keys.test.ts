@@ -50,6 +50,23 @@ test('only whole keys enter, and a held one stays, also in a state that was stor
     assert.deepEqual(restored.rooms.keys.held('!s:x.org', epoch), keys.held('!s:x.org', epoch));
 });
 
+test('who was removed stays out when a view from before comes late, until somebody lets him in', async () => {
+  const client = await person('ann');
+  const before = { id: ROOM, type: 'group', members: ['ann:x.org', 'bob:x.org'] };
+  client._post = async () => ({ undone: false });
+  client.rooms.noteRemoved(ROOM, 'bob:x.org', { at: 1, ban: false });
+  for (const [now, expected] of [
+    [{ ...before, members: ['ann:x.org'] }, ['bob:x.org']],
+    [before, []],
+  ] as const) {
+    client._get = async () => now;
+    const view = client.rooms.viewOf(ROOM, before);
+    assert.deepEqual(view.removed, ['bob:x.org']);
+    await client.rooms.removalsJudged(view);
+    assert.deepEqual(client.rooms.removedFrom(ROOM), expected);
+  }
+});
+
 test('whoever puts thousands out of a channel still gives no key to those whom he has put out of groups', async () => {
   const { rooms, _removed } = await person('ann');
   rooms.noteRemoved(ROOM, 'mal:x.org', { at: 1, ban: false });

@@ -5,7 +5,6 @@ import {
   fieldsOf,
   type Gap,
   homeOf,
-  isFields,
   isInGap,
   listOf,
   numberOr,
@@ -140,7 +139,7 @@ export function afterRestore(c: Client): Pick<Net, 'noteDone' | 'sayAgain'> {
       // A group's keys change with a kick, so `rooms/removals` says that again.
       const removals = [...c._removed].flatMap(([name, removal]) => {
         const [roomId = '', userId] = name.split(' ');
-        if (!isFields(removal) || removal.ban === false || homeOf(roomId) !== homeOf(c.userId)) return [];
+        if (removal.ban === false || homeOf(roomId) !== homeOf(c.userId)) return [];
         return [{ path: ROOMS + (removal.ban ? 'ban' : 'kick'), body: { roomId, userId }, at: removal.at }];
       });
       // Other devices repeat what they have said: the latest counts, whoever connects first.

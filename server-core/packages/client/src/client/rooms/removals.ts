@@ -1,5 +1,6 @@
 /** Whom this user has removed from rooms: a homeserver that names them again must not have them read on. */
-import { fieldsOf, isFields, numberOr } from '@tarvesk/wire';
+import { joinedByName } from '@tarvesk/basics';
+import { isFields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { keepNewest, setNewest } from '../../util/newest.ts';
 import type { Client } from '../types/client.ts';
@@ -7,20 +8,19 @@ import { keyHoldersOf, type RoomView } from './room-view.ts';
 
 /** Each costs a hundred bytes in every saved state. */
 const MAX = 2000;
-/** Earlier versions have noted no more, and take anything else for `SHOWN`. */
-const REMOVED = 0;
-/** The host knows that the user is said to be back, and the room's home that he had been removed. */
-const SHOWN = 1;
-
 /** When, and whether for good. Without `ban` he was a channel's reader, who keeps its key and may come back by himself. */
-export type Removal = typeof REMOVED | typeof SHOWN | { readonly at: number; readonly ban?: boolean };
+export interface Removal {
+  readonly at: number;
+  readonly ban?: boolean;
+}
 
-const isOut = (removal: Removal): boolean => !isFields(removal) || removal.ban !== undefined;
+const isOut = ({ ban }: Removal): boolean => ban !== undefined;
 
-export const readRemoval = (value: unknown): Removal => {
-  const { at, ban } = fieldsOf(value);
-  return isFields(value) ? { at: numberOr(at, 0), ban: ban === true } : REMOVED;
-};
+/** Earlier versions have noted no more than that somebody is out. */
+export const readRemoval = (value: unknown): Removal =>
+  isFields(value)
+    ? { at: numberOr(value.at, 0), ...('ban' in value && { ban: value.ban === true }) }
+    : { at: 0, ban: false };
 
 export interface Removals {
   noteRemoved(roomId: string, userId: string, removal: Removal): void;
@@ -30,36 +30,39 @@ export interface Removals {
   removedFrom(roomId: string): string[];
   removalOf(roomId: string, userId: string): Removal | undefined;
   /**
-   * The view with `removed`, who gets nothing although it names them. Somebody else may have let them in: the host is shown
-   * the first view that says so, and once the room's home has said that it wasn't a restore, the next one counts.
+   * The view with `removed`, who gets nothing although it names them. Somebody else may have let them in: that counts once the
+   * room's home has said that it wasn't a restore.
    */
   withRemoved(room: RoomView): RoomView;
   /** Resolves when the home has answered. */
-  removalsJudged(roomId: string): Promise<unknown>;
+  removalsJudged(room: RoomView): Promise<unknown>;
 }
 
 export function removals(c: Client): Removals {
   const nameOf = (roomId: string, userId: string): string => `${roomId} ${userId}`;
-  const judged = new Map<string, Promise<void>>();
+  const once = joinedByName<void>();
 
   /** A restore undoes removals: then the user is removed again. */
   async function judge(roomId: string, userId: string): Promise<void> {
-    const name = nameOf(roomId, userId);
-    const removal = c._removed.get(name);
-    const isBack = () => {
-      if (c._removed.get(name) === removal) c._removed.set(name, SHOWN);
-    };
-    if (!isFields(removal)) return isBack();
+    const removal = c.rooms.removalOf(roomId, userId);
+    if (!removal) return;
+    let isUndone = false;
     try {
       const { undone } = await c.rooms.post('removal-undone', { roomId, userId, ...removal });
-      if (undone !== true) return isBack();
+      isUndone = undone === true;
     } catch (error) {
       // Older homeservers don't know the question. The next view asks one that was silent.
-      if (!c.net.mayPassLater(error)) isBack();
+      if (c.net.mayPassLater(error)) return;
+    }
+    if (isUndone) {
+      // The restore may have undone the right to it as well: once that is given anew, the next view has him removed.
+      await (removal.ban ? c.banMember : c.kickMember)(roomId, userId, removal.at);
       return;
     }
-    // The restore may have undone the right to it as well: once that is given anew, the next view has him removed.
-    await attempt(() => (removal.ban ? c.banMember : c.kickMember)(roomId, userId, removal.at));
+    // Somebody has let him in, unless the view that says so was on its way since before.
+    const { removed } = await c.getRoom(roomId);
+    const isSame = c.rooms.removalOf(roomId, userId) === removal;
+    if (isSame && removed?.includes(userId)) c.rooms.forgetRemoved(roomId, userId);
   }
 
   return {
@@ -86,22 +89,14 @@ export function removals(c: Client): Removals {
     withRemoved(room) {
       const known = c.rooms.removedFrom(room.id);
       const holders = new Set(known.length > 0 ? keyHoldersOf(room) : []);
-      const removed: string[] = [];
-      for (const userId of known) {
-        const name = nameOf(room.id, userId);
-        const isShown = c._removed.get(name) === SHOWN;
-        if (!holders.has(userId)) {
-          if (isShown) c._removed.set(name, REMOVED);
-        } else if (isShown) c.rooms.forgetRemoved(room.id, userId);
-        else {
-          removed.push(userId);
-          judged.set(name, judged.get(name) ?? judge(room.id, userId).finally(() => judged.delete(name)));
-        }
-      }
-      return removed.length > 0 ? { ...room, removed } : room;
+      const removed = known.filter((userId) => holders.has(userId));
+      if (removed.length === 0) return room;
+      const view = { ...room, removed };
+      void c.rooms.removalsJudged(view);
+      return view;
     },
 
-    removalsJudged: (roomId) =>
-      Promise.all(c.rooms.removedFrom(roomId).map((userId) => judged.get(nameOf(roomId, userId)))),
+    removalsJudged: ({ id, removed = [] }) =>
+      Promise.all(removed.map((userId) => once(nameOf(id, userId), () => attempt(() => judge(id, userId))))),
   };
 }

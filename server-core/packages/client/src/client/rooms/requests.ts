@@ -131,7 +131,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
       const room = await c.rooms.change('unban', { roomId, userId });
       // After a restore he is removed again, and not banned.
       const was = c.rooms.removalOf(roomId, userId);
-      if (isFields(was) && was.ban) c.rooms.noteRemoved(roomId, userId, { ...was, ban: false });
+      if (was?.ban) c.rooms.noteRemoved(roomId, userId, { ...was, ban: false });
       return room;
     },
     setRoomReadOnly: (roomId, readOnly) => c.rooms.change('readonly', { roomId, readOnly }),

@@ -142,7 +142,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
 
       async sendInner(view, inner, extra = {}) {
         // Whom the homeserver names again the host has been shown by now.
-        if (view.removed) await c.rooms.removalsJudged(view.id);
+        if (view.removed) await c.rooms.removalsJudged(view);
         const room = view.removed ? await c.getRoom(view.id) : view;
         assertInside(room, c.userId);
         const recipients = recipientsOf(room, c.userId);

@@ -15,7 +15,7 @@ import type { CommentPlace } from '../rooms/comments/read.ts';
 import type { PastRule } from '../rooms/keys/past.ts';
 import type { RoomMark } from '../rooms/missed/marks.ts';
 import type { OwedMessage } from '../rooms/owed.ts';
-import type { Removal } from '../rooms/removals.ts';
+import { type Removal, readRemoval } from '../rooms/removals.ts';
 import type { ClosedRule } from '../rooms/sections/closed.ts';
 import type { LatestChange } from '../sync/changes.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -170,7 +170,10 @@ export const savedFields = {
   untold: mapField<string[]>(),
 
   /** "room user" of whom this user has removed. */
-  removed: mapField<Removal>(),
+  removed: field({
+    ...mapField<Removal>(),
+    load: (saved) => new Map(Object.entries(saved ?? {}).map(([name, one]) => [name, readRemoval(one)])),
+  }),
   /** Channel and author to the position of the first post that he signed with a single device. */
   signing: mapField<number>(),
   /** Channels that are known to be private: the homeserver gets no key of theirs until a manager opens them. */
