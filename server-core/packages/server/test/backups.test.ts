@@ -257,6 +257,12 @@ test('an old list of files brings back none that was deleted since, though the d
     assert.deepEqual(Object.keys(listAfter(folder, disk)).sort(), found);
 });
 
+test('a list that can not be opened is left for the server, which names it', (t) => {
+  const folder = emptyFolder(t);
+  mkdirSync(join(folder, INDEX_FILE));
+  assert.doesNotThrow(() => bringBackList(folder, [], folder, () => {}));
+});
+
 test('the list in an image of the server is read without a trace, as its disk may be read-only', (t) => {
   const [image, folder] = [emptyFolder(t), emptyFolder(t)];
   const file = join(image, INDEX_FILE);

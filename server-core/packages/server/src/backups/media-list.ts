@@ -168,8 +168,9 @@ function isSame(file: string, other: string): boolean {
 
 function isDamaged(list: string): boolean {
   if (!existsSync(list)) return false;
-  const database = openSqlite(list);
+  let database: ReturnType<typeof openSqlite> | undefined;
   try {
+    database = openSqlite(list);
     // Of some crashes and copies an empty file is left, in which nothing is wrong.
     const hasFiles = "EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'files')";
     const found = database.prepare(
@@ -180,7 +181,7 @@ function isDamaged(list: string): boolean {
     // Whatever else is wrong, such as a full disk, is told when the server opens it.
     return isDatabaseBroken(error);
   } finally {
-    database.close();
+    database?.close();
   }
 }
 
