@@ -65,18 +65,18 @@ const waitingIn = ({ waiting }: Lane, room: Owner): readonly HeldPart<Waiting>[]
   ...waiting.of(remarksIn(room)),
 ];
 
-/** As many as fit into a request. What must arrive goes by itself. */
+/** As many as fit into a request. What must arrive takes another road. */
 function firstOf(waiting: readonly HeldPart<Waiting>[]): Waiting[] {
   const events = waiting.map(({ thing }) => thing);
   let bytes = 0;
   const end = events.findIndex((event, place) => {
     bytes += event.bytes;
-    return place > 0 && (bytes > MAX_BYTES || event.durable || events[0]?.durable);
+    return place > 0 && (bytes > MAX_BYTES || event.durable !== events[0]?.durable);
   });
   return end < 0 ? events : events.slice(0, end);
 }
 
-/** Those who wait for the first event hear all that there is for them. */
+/** Everybody hears all that there is for him: those who wait for the first event come first. */
 function takeNews(roomId: string, waiting: readonly Waiting[]): RoomNews {
   const numbers = new Map<object, number>();
   const tell: Record<string, number[]> = {};
@@ -87,7 +87,7 @@ function takeNews(roomId: string, waiting: readonly Waiting[]): RoomNews {
     numbers.set(event, number);
     return number;
   }
-  for (const userId of waiting[0]?.users ?? []) {
+  for (const userId of waiting.values().flatMap(({ users }) => users)) {
     const events = waiting.filter(({ users }) => users.delete(userId));
     tell[userId] = events.map(({ eventFor }) => numberOf(eventFor(userId)));
     told += events.length;

@@ -121,6 +121,15 @@ test('a post comes before what many have said about others, and all of that come
   }
 });
 
+test('a post waits for no crowd of members who each ask somebody else for the key', async () => {
+  const far = farServer();
+  for (const userId of USERS) far.tell('request', { bytes: 100, durable: true }, [userId]);
+  far.tell('post');
+  await far.settled();
+  assert.equal(far.mostAtOnce(), USERS.length);
+  for (const userId of USERS) assert.deepEqual(far.toldTo(userId), ['request', 'post']);
+});
+
 test('a silent server costs a bounded part of the outbox, and still gets what must arrive', async () => {
   const options: FederationPostOptions[] = [];
   let answer: FederationResult = { ok: false, queued: true };
