@@ -104,7 +104,8 @@ async function live(seed: number): Promise<string[]> {
     async function fulfil(text: Text): Promise<void> {
       const { edit, isUnwanted = false } = text;
       const editedBefore = edit?.isTried ? edit.at : undefined;
-      if (edit) edit.isTried = true;
+      // They may have waited for a night: the last words are those that are tried last.
+      if (edit && !edit.isTried) Object.assign(edit, { words: ++count, at: Date.now(), isTried: true });
       await saveMessages();
       const fate = fates.get(text.id) ?? { last: text.words, isGone: false };
       fates.set(text.id, Object.assign(fate, { isGone: fate.isGone || isUnwanted }));

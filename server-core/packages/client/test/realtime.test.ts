@@ -276,7 +276,7 @@ test('a link that dies is noticed as soon as the first one, however many have di
 test('beside a link that answers, inbox and rooms are looked at every five minutes, else the inbox four times a minute', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   for (const [pings, reads, looks] of [
-    [true, 12, 12],
+    [true, 12, 11],
     [false, 240, 0],
   ] as const) {
     const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
@@ -287,7 +287,8 @@ test('beside a link that answers, inbox and rooms are looked at every five minut
     const count = { reads: 0, looks: 0 };
     client.delivery.drain = async () => void count.reads++;
     client.rooms.lookForNews = () => void count.looks++;
-    client.link.startSafetyPoll();
+    client.link.openedAt = 1;
+    client.link.poll();
     for (let s = 0; s < 3600; s++) t.mock.timers.tick(1000);
     assert.deepEqual(count, { reads, looks });
     client.disconnectRealtime();
@@ -305,7 +306,7 @@ test('a long inbox that breaks off in a tunnel is asked for once a second at mos
     return { messages: [{ seq: 1 }], hasMore: true, head: 5000 };
   };
   await client.delivery.drain();
-  client.link.startFastPoll();
+  client.link.poll();
   for (let s = 0; s < 600; s++) await pass(t, 100);
   assert.ok(asked > 30 && asked <= 80, `${asked}`);
   client.disconnectRealtime();

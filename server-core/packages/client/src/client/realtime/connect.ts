@@ -29,7 +29,7 @@ export function connecting(c: Client) {
     open() {
       c.link.openedAt = performance.now();
       c.net.settleTimeout();
-      c.link.stopFastPoll();
+      c.link.poll();
       c.link.startHeartbeat();
       c.link.setOnline(true);
       c.rooms.connected();
@@ -50,7 +50,7 @@ export function connecting(c: Client) {
   };
 
   function goOnWithout(): void {
-    c.link.startFastPoll();
+    c.link.poll();
     c.link.reconnectLater();
   }
 
@@ -61,9 +61,8 @@ export function connecting(c: Client) {
     c.link.connection.after(DEVICE_CHECK_MS, () => c.ensureDeviceListed());
     // Own devices must see the bundle that was just announced again.
     askAgain(c, c.userId);
-    c.link.startSafetyPoll();
     // Some networks let no socket through, and a dead line lets one wait for long.
-    c.link.startFastPoll();
+    c.link.poll();
     c.delivery.position.reconnect();
     if (c._cursorFrozen) void c.delivery.drain();
   }

@@ -1,4 +1,4 @@
-/** The inbox polls beside the live link: rare while that answers, fast while the link is down, at once when rows are missing. */
+/** Polls the inbox beside the live link: rarely while that answers, fast while it is down, at once when rows are missing. */
 import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Connection } from './connection.ts';
@@ -8,44 +8,26 @@ const SAFETY_MS = 15_000;
 /** Each poll wakes a phone's radio, and the link shows by itself that it stands. */
 const RARE_MS = 300_000;
 const FAST_MS = 1500;
-const HOLDS_PROCESS = { keepAlive: true };
 
-type PollsApi = Pick<LiveLink, 'startSafetyPoll' | 'startFastPoll' | 'stopFastPoll' | 'leaveToInbox'>;
+const newPoll = ({ after }: Connection) => alarm(after);
 
-const newPolls = ({ after }: Connection) => ({ safety: alarm(after), fast: alarm(after) });
-
-export function polls(c: Client): PollsApi {
-  const present = () => c.link.connection.own(newPolls);
-
-  return {
-    startSafetyPoll() {
-      const { safety } = present();
-      const isProven = c.connState().online && (c.ws?.pings || c.link.connection.answersPings);
-      const poll = () => {
-        void c.delivery.drain();
-        // What a room's home had yet to tell other homeservers when it ended, nobody tells any more.
-        if (isProven) c.rooms.lookForNews(0);
-        c.link.startSafetyPoll();
-      };
-      safety.stop();
-      safety.set(isProven ? RARE_MS : SAFETY_MS, poll, HOLDS_PROCESS);
-    },
-
-    startFastPoll() {
-      const { fast } = present();
-      const poll = () => {
-        void c.delivery.drain();
-        c.rooms.lookWithoutLink();
-        c.link.startFastPoll();
-      };
-      fast.set(FAST_MS, poll, HOLDS_PROCESS);
-    },
-
-    stopFastPoll: () => present().fast.stop(),
-
-    leaveToInbox(queue) {
-      c.delivery.position.leaveToInbox(queue);
+export const polls = (c: Client): Pick<LiveLink, 'poll' | 'leaveToInbox'> => ({
+  poll(ms = c.link.openedAt ? SAFETY_MS : FAST_MS) {
+    const next = c.link.connection.own(newPoll);
+    const look = () => {
       void c.delivery.drain();
-    },
-  };
-}
+      if (ms === FAST_MS) c.rooms.lookWithoutLink();
+      // What a room's home had yet to tell other homeservers when it ended, nobody tells any more.
+      if (ms === RARE_MS) c.rooms.lookForNews(0);
+      const isProven = c.connState().online && (c.ws?.pings || c.link.connection.answersPings);
+      c.link.poll(isProven ? RARE_MS : undefined);
+    };
+    next.stop();
+    next.set(ms, look, { keepAlive: true });
+  },
+
+  leaveToInbox(queue) {
+    c.delivery.position.leaveToInbox(queue);
+    void c.delivery.drain();
+  },
+});
