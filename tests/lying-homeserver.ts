@@ -27,6 +27,9 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
       ...(body && { body }),
     });
     const reply = (await truth.json()) as Json;
+    // Of many people at once it tells the same as of each.
+    for (const [userId, state] of Object.entries(Object(reply.states)) as [string, Json][])
+      if (state.bundle) state.bundle = liar.lie('bundle', Object(state.bundle), userId);
     const told = liar.lie(route, reply, url.searchParams.get('userId'));
     res.writeHead(told === reply ? truth.status : 200);
     if (told === STALLED) res.write('{"devices":[');

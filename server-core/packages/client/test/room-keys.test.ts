@@ -205,6 +205,32 @@ test('a key is wrapped only for an identity key that the user has signed', async
     await assert.rejects(owner.rooms.openWrap(unknown), /неизвестный формат обёртки/);
 });
 
+test('members’ keys are asked for in one question, then of those whom it doesn’t tell, and a forged one gets nothing', async () => {
+  const [ann, bob, cid, dan] = await Promise.all(['ann', 'bob', 'cid', 'dan'].map(person));
+  assert.ok(ann && bob && cid && dan);
+  const members = [bob, cid, dan].map(({ userId }) => userId);
+  const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1, owner: ann.userId, members };
+  const forged = { ...cid.preKeys?.publicBundle, identityKey: identityKeyOf(bob) };
+  const states = { [bob.userId]: { bundle: bob.preKeys?.publicBundle }, [cid.userId]: { bundle: forged } };
+  const asked: string[] = [];
+  const given: unknown[] = [];
+  ann.getRoom = async () => room;
+  ann._get = async (path) => {
+    const [, userId = ''] = path.split('/bundle?userId=');
+    if (userId) asked.push(decodeURIComponent(userId));
+    return { ...dan.preKeys?.publicBundle };
+  };
+  ann._post = async (path, body) => {
+    if (path.endsWith('/peer-states')) return { states };
+    given.push(...listOf(fieldsOf(body).grants).map((grant) => fieldsOf(grant).userId));
+    return {};
+  };
+  const { failed } = await ann.rooms.issueKey(ROOM, null, 1);
+  assert.deepEqual([failed.length, failed[0]?.userId], [1, cid.userId]);
+  const { userId: own } = ann;
+  assert.deepEqual([given, asked], [[own, own, bob.userId, dan.userId], [dan.userId]]);
+});
+
 test('a room that changes its key again soon asks for nobody’s identity again, unless that changed', async (t) => {
   t.mock.timers.enable({ apis: ['Date'] });
   const [client, friend, renewed] = await Promise.all([person('ann'), person('friend'), person('friend')]);

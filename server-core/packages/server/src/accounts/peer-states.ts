@@ -1,6 +1,6 @@
 /** Whether users still exist, here and on other homeservers. */
 import { isSuccess } from '@tarvesk/platform';
-import { FEDERATION, fieldsOf, isFields, isGoneCode, MAX_PEER_STATES } from '@tarvesk/wire';
+import { FEDERATION, fieldsOf, isFields, isGoneCode, listOf, MAX_PEER_STATES } from '@tarvesk/wire';
 import type { PeerAnswer } from '../federation/index.ts';
 import type { Services } from '../services.ts';
 
@@ -13,6 +13,7 @@ export interface PeerState {
   state: string;
   deletedAt?: unknown;
   diedOn?: unknown;
+  bundle?: unknown;
 }
 type States = Record<string, PeerState>;
 
@@ -20,10 +21,11 @@ export const isLooseUserId = (value: unknown): value is string =>
   typeof value === 'string' && LOOSE_USER_ID.test(value);
 
 /** Of another server's answer only these fields are passed on. */
-const stateWith = (state: string, { deletedAt, diedOn }: Record<string, unknown>): PeerState => ({
+const stateWith = (state: string, { deletedAt, diedOn, bundle }: Record<string, unknown>): PeerState => ({
   state,
   ...(deletedAt ? { deletedAt } : undefined),
   ...(diedOn ? { diedOn } : undefined),
+  ...(bundle ? { bundle } : undefined),
 });
 
 function readState(value: unknown): PeerState | null {
@@ -38,8 +40,11 @@ function stateFromBundle({ status, data }: PeerAnswer): PeerState {
   return { state: status === 404 && !data.code ? 'no-such-user' : 'ok' };
 }
 
-export function createPeerStates(needs: Pick<Services, 'rules' | 'delivery' | 'federation' | 'now'>) {
+type Needs = Pick<Services, 'store' | 'rules' | 'delivery' | 'federation' | 'now'>;
+
+export function createPeerStates(needs: Needs) {
   const {
+    store,
     rules: { isLocal, domainOf },
     delivery: { recipientGone, goneInfo },
     federation: { askHome, federationAsk },
@@ -50,13 +55,16 @@ export function createPeerStates(needs: Pick<Services, 'rules' | 'delivery' | 'f
     return code ? { ...goneInfo(userId, code), code } : { state: 'ok' };
   }
 
-  function localStateInList(userId: string): PeerState {
+  /** `keys`: with those of his account, but for the half of them that serves a first message alone. */
+  function localStateInList(userId: string, keys: unknown): PeerState {
     const { state, ...dates } = localState(userId);
-    return stateWith(String(state), dates);
+    const bundle = keys && state === 'ok' && { ...fieldsOf(store.getBundle(userId)), oneTimePreKeys: [] };
+    return stateWith(String(state), { ...dates, bundle });
   }
 
-  async function askServer(domain: string, userIds: readonly string[], states: States): Promise<void> {
-    const answer = await federationAsk(domain, `${FEDERATION}peer-states`, { userIds }, TIMEOUT_MS);
+  async function askServer(domain: string, userIds: string[], keys: unknown, states: States): Promise<void> {
+    const question = { userIds, keys: Boolean(keys) };
+    const answer = await federationAsk(domain, `${FEDERATION}peer-states`, question, TIMEOUT_MS);
     // A server of an older version has no such route: the client then asks it for each user.
     if (answer && !isSuccess(answer.status)) return;
     if (!isFields(answer?.data)) {
@@ -88,24 +96,19 @@ export function createPeerStates(needs: Pick<Services, 'rules' | 'delivery' | 'f
     localState,
 
     /** What another homeserver is told about the users of this one. */
-    localStates(asked: unknown): States {
-      const userIds: unknown[] = Array.isArray(asked) ? asked.slice(0, MAX_PEER_STATES) : [];
-      const local = userIds.filter(
-        (userId): userId is string => typeof userId === 'string' && isLocal(userId),
-      );
-      return Object.fromEntries(local.map((userId) => [userId, localStateInList(userId)]));
+    localStates({ userIds, keys }: Record<string, unknown>): States {
+      const asked = listOf(userIds).slice(0, MAX_PEER_STATES);
+      const local = asked.filter((userId) => typeof userId === 'string').filter(isLocal);
+      return Object.fromEntries(local.map((userId) => [userId, localStateInList(userId, keys)]));
     },
 
-    async statesOf(asked: unknown): Promise<States> {
-      const userIds = [...new Set(Array.isArray(asked) ? asked.filter(isLooseUserId) : [])].slice(
-        0,
-        MAX_PEER_STATES,
-      );
+    async statesOf({ keys, ...asked }: Record<string, unknown>): Promise<States> {
+      const userIds = [...new Set(listOf(asked.userIds).filter(isLooseUserId))].slice(0, MAX_PEER_STATES);
       const states: States = {};
-      for (const userId of userIds.filter(isLocal)) states[userId] = localStateInList(userId);
+      for (const userId of userIds.filter(isLocal)) states[userId] = localStateInList(userId, keys);
       const away = userIds.filter((userId) => !isLocal(userId));
       const servers = [...Map.groupBy(away, (userId) => domainOf(userId) ?? '')].slice(0, MAX_DOMAINS);
-      await Promise.all(servers.map(([domain, group]) => askServer(domain, group, states)));
+      await Promise.all(servers.map(([domain, group]) => askServer(domain, group, keys, states)));
       return states;
     },
 

@@ -43,6 +43,7 @@ const PARAMETERS: Record<string, (n: number) => Fields> = {
   'rooms/comments/edit': (n) => ({ msgId: `c${n}` }),
   'rooms/comments/post': (n) => ({ msgId: `new${n}` }),
   'rooms/create': () => ({ type: 'group', name: 'New' }),
+  'peer-states': () => ({ userIds: Array.from({ length: 300 }, (_, n) => userAt(n)), keys: true }),
   'rooms/retention': () => ({ retention: '1y' }),
   'rooms/sec': () => ({ op: 'sec-delete-all' }),
   'rooms/role': () => ({ role: 'moderator' }),

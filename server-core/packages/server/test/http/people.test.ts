@@ -88,6 +88,15 @@ test('one question tells the state of users everywhere', async () => {
     'b:up.test': { state: 'user-deleted', deletedAt: 9 },
     'd:down.test': { state: 'unreachable' },
   });
+  const keys = { ik: 1, oneTimePreKeys: [] };
+  server.store.putUser(ann.userId, { ik: 1, oneTimePreKeys: ['k'] });
+  const bundle = { state: 'ok', bundle: keys };
+  peers.set('up.test peer-states', { status: 200, data: { states: { 'a:up.test': bundle } } });
+  assert.deepEqual((await post('peer-states', { userIds: userIds.slice(0, 5), keys: true })).body.states, {
+    [ann.userId]: bundle,
+    [`late:${DOMAIN}`]: { state: 'user-memorial', deletedAt: 6, diedOn: '2025-01-02' },
+    'a:up.test': bundle,
+  });
   const many = Array.from({ length: 31 }, (_, n) => `u:${n}.test`);
   assert.deepEqual(
     Object.keys((await post('peer-states', { userIds: many })).body.states),

@@ -121,8 +121,8 @@ export function deviceLists(c: Client) {
 
     endOtherLogins: () => c._post(END_OTHERS_PATH, {}),
 
-    async fetchBundle(peerId) {
-      const bundle = await servedBundle(c, peerId).catch((error: unknown) => {
+    async fetchBundle(peerId, told) {
+      const bundle = await servedBundle(c, peerId, told).catch((error: unknown) => {
         // Of an account that has ended: what it has signed can still be checked.
         const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
         if (root) c.devices.meet(peerId, fingerprintOf(root));

@@ -1,7 +1,7 @@
 /** Reads the homeserver's device registry and checks that each device's keys are signed. */
 import { AppError, inParallel } from '@tarvesk/basics';
 import { fingerprintOf, verifyPreKeyBundle } from '@tarvesk/crypto';
-import { listOf } from '@tarvesk/wire';
+import { fieldsOf, listOf } from '@tarvesk/wire';
 import { bundlePath } from '../net/paths.ts';
 import { readBundle } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -20,9 +20,9 @@ export function reportUnsigned(
   c.devices.reportKey({ kind: 'key-unverified', userId, deviceId, newFp, blocked });
 }
 
-/** The account's keys as the homeserver shows them now. */
-export async function servedBundle(c: Client, userId: string): Promise<PublicBundle> {
-  const bundle = readBundle(await c._get(bundlePath(userId)));
+/** The account's keys as the homeserver shows them now, or, in `told`, has just shown them with those of others. */
+export async function servedBundle(c: Client, userId: string, told?: unknown): Promise<PublicBundle> {
+  const bundle = readBundle(fieldsOf(told).bundle) ?? readBundle(await c._get(bundlePath(userId)));
   if (!bundle) throw new AppError('Сервер не отдал ключ собеседника', { code: 'no-keys' });
   return bundle;
 }

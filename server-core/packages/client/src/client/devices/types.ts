@@ -35,8 +35,8 @@ export interface DevicesMembers {
   revokeDevice(deviceId?: string): Promise<Fields>;
   /** Signs all other devices out. `stayed`: one has come back with the password, and needs a new one to end. */
   endOtherLogins(): Promise<Fields>;
-  /** The account's bundle after the pin check, which raises when a verified contact's key has changed. */
-  fetchBundle(peerId: string): Promise<PublicBundle>;
+  /** The account's bundle, asked for or `told`, after the pin check: raises when a verified contact's key has changed. */
+  fetchBundle(peerId: string, told?: unknown): Promise<PublicBundle>;
   /**
    * Trusts the key whose change was reported, and raises when the homeserver serves another one by now. Name the
    * `newFp` that the user has compared when more than one was reported.

@@ -11,7 +11,7 @@ export const bundleRoutes: Routes = (services) => {
 
   function ownBundle(userId: string): Reply {
     const code = recipientGone(userId);
-    const bundle = store.getUser(userId)?.publicBundle;
+    const bundle = store.getBundle(userId);
     if (code) {
       // Nobody writes to such an account any more, but what it has signed can still be checked.
       const { pgpPublicKey } = { ...fieldsOf(bundle), ...store.getTombstone(userId) };

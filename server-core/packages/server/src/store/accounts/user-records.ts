@@ -102,6 +102,8 @@ export const userRecordOps = (core: StoreCore) => {
     putUser: keyWriter('publicBundle'),
     putKeyBackup: keyWriter('keyBackup'),
     putSeedBackup: keyWriter('seedBackup'),
+    getBundle: (userId: string): unknown =>
+      jsonOrNull(core._get`SELECT publicBundle FROM users WHERE userId = ${userId}`?.publicBundle),
     getKeyBackup: (userId: string): unknown => getUser(userId)?.keyBackup ?? null,
     getSeedBackup: (userId: string): unknown => getUser(userId)?.seedBackup ?? null,
 

@@ -1,6 +1,6 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
 import { AppError, errorMessage, inChunks, inParallel, joined, joinedByName } from '@tarvesk/basics';
-import { type Fields, homeOf, mayPassLater, numberOr } from '@tarvesk/wire';
+import { type Fields, homeOf, MAX_PEER_STATES, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
@@ -101,8 +101,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     (c.rooms.keys.held(keyRoom, epoch)?.newUntil ?? 0) >= barredBefore(userId);
 
   /** Whoever looks it up learns of a new root, and from the key backup whom the user's other devices know. */
-  async function targetOf(userId: string, maxAgeMs?: number): Promise<WrapTarget> {
-    const target = await c.rooms.wrapTarget(userId, maxAgeMs);
+  async function targetOf(userId: string, maxAgeMs?: number, told?: unknown): Promise<WrapTarget> {
+    const target = await c.rooms.wrapTarget(userId, maxAgeMs, told);
     if (!c.epoch.isBackupKnown && c.devices.known(userId).by === 'met') await readBackup();
     return target;
   }
@@ -168,17 +168,18 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const keys = held.filter(([name]) => (sec ? Number(name) <= epoch : Number(name) === epoch));
     // A channel's manager counts only the others.
     const users = readers.filter((user) => !isChannel || user !== c.userId);
+    const maxAgeMs = opened?.isRenewal ? 0 : RECENT_MS;
     const report: KeyIssueReport = { epoch, total: users.length, granted: 0, failed: [] };
 
     function fail(userId: string, why: string): void {
       report.failed.push({ userId, why });
       c._log(`[gk] ключ ${keyRoom} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
     }
-    async function wrap(userId: string): Promise<KeyGrant[]> {
+    async function wrap(userId: string, told: unknown): Promise<KeyGrant[]> {
       // The homeserver may name an old epoch as the present one.
-      if (keys.length === 0 || (!sec && epoch < c.rooms.readsSince(room, userId))) return [];
+      if (!sec && epoch < c.rooms.readsSince(room, userId)) return [];
       try {
-        const target = await targetOf(userId, opened?.isRenewal ? 0 : RECENT_MS);
+        const target = await targetOf(userId, maxAgeMs, told);
         // Only channels have readers from before identity keys.
         if (!target.identityKey && !isChannel) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
         return await wrapAll(circle, userId, target, keys, opened && epoch);
@@ -207,10 +208,12 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const first = users.filter((user) => managers.has(user));
     const others = users.filter((user) => !managers.has(user));
     async function give(next: readonly string[]): Promise<void> {
-      const grants = (await inParallel(next, WORKERS, wrap)).flat();
+      if (keys.length === 0) return;
+      const told = await c.rooms.askAboutAll(next, maxAgeMs);
+      const grants = (await inParallel(next, WORKERS, (user) => wrap(user, told[user]))).flat();
       for (const some of inChunks(grants, BATCH)) await send(some);
     }
-    for (const next of [first, ...inChunks(others, BATCH)]) {
+    for (const next of [first, ...inChunks(others, MAX_PEER_STATES)]) {
       // A homeserver that is silent holds up its own users alone.
       await inParallel([...Map.groupBy(next, homeOf).values()], WORKERS, give);
     }
