@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fieldsOf, MAX_SEALED, textsOf } from '@tarvesk/wire';
 import { serve } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
@@ -121,6 +122,20 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     await home.deliverLocal({ to: ann, from, msgId: 'next' });
     assert.equal(home.heldBy(ann).at(-1)?.from === from, isKept, from);
   }
+});
+
+test('a peer that tells one event ten thousand times in a request keeps nobody waiting', async (t) => {
+  const { home, peer: evil, ann } = await twoServers(t, 'evil.test');
+  const events = [{ type: 'channel-post', roomId: '!room:evil.test', post: {} }];
+  const told = evil.postSigned('home.test', 'room-news', { events, tell: { [ann]: Array(10_000).fill(0) } });
+  let answered = false;
+  void told.finally(() => {
+    answered = true;
+  });
+  let turns = 0;
+  for (; !answered; turns++) await nextTurn();
+  assert.equal(home.frames.length, 10_000);
+  assert.ok(turns > 100, `${turns} turns of the event loop for everybody else`);
 });
 
 test('silent homeservers of one domain keep no device from what was written elsewhere', async (t) => {

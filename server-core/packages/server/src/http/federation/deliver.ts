@@ -35,11 +35,11 @@ export const deliverRoutes: Routes = (services) => {
     ),
     fedPost('room-news', async ({ body, fedOrigin, fedSent, turn }) => {
       const { events, tell } = await body();
-      for (const [to, numbers] of Object.entries(fieldsOf(tell))) {
-        await turn();
-        for (const number of listOf(numbers))
+      for (const [to, numbers] of Object.entries(fieldsOf(tell)))
+        for (const number of listOf(numbers)) {
+          await turn();
           await fromPeers.roomEvent({ to, ev: listOf(events)[Number(number)] }, fedOrigin, fedSent);
-      }
+        }
       return { ok: true };
     }),
   ];
