@@ -168,7 +168,7 @@ for (const [name, env, file, expected] of [
   [
     'settings that hold',
     { TARVESK_REGISTRATION: 'нет', TARVESK_DOMAINS: 'a.org' },
-    { domain: 'a.org', admin: 'x', _storepath: 'where all data is' },
+    { domain: 'a.org', admin: 'x', _storepath: 'where all data is', inviteCode: '' },
     [],
   ],
   ['a word for a switch that closes sign-up', {}, { registrationEnabled: 'false' }, [true]],
@@ -176,6 +176,8 @@ for (const [name, env, file, expected] of [
   ['a misspelt key of the data folder', {}, { storepath: '/data' }, [true]],
   ['a misspelt domain', {}, { domian: 'a.org' }, [true]],
   ['a misspelt variable', { TARVESK_REGISTRATON: 'false' }, {}, [true]],
+  ['a key that is called as its variable', {}, { inviteCode: 'maple' }, [true]],
+  ['a variable that is called as its key', { TARVESK_REGISTRATION_ENABLED: 'false' }, {}, [true]],
   ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],
   ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],
   ['a domain with which no name works', {}, { domain: 'пример.рф' }, [true]],

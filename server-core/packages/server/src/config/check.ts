@@ -59,9 +59,17 @@ const FILE_KEYS = [
   ...['startRelay', 'federationAllowPrivate', 'linkPreview', 'largeGroups'],
 ];
 
+const plain = (name: string): string => name.replace(/^TARVESK|_/g, '').toLowerCase();
+
+/** People write a key as its variable is called, and the other way round. */
+const bothNames = (name: string): string[] => {
+  const rule = rules.find(({ key, variable }) => name === key || name === variable);
+  return rule ? [rule.key, rule.variable] : [name];
+};
+
 /** Whether a few slips of the keyboard turn one name into the other. */
 function isMisspelt(written: string, name: string): boolean {
-  const [a, b] = [written.toLowerCase(), name.toLowerCase()];
+  const [a, b] = [plain(written), plain(name)];
   let above = Array.from({ length: b.length + 1 }, (_, at) => at);
   for (let i = 1; i <= a.length; i++) {
     const row = [i];
@@ -88,7 +96,7 @@ function* misspelt(names: readonly string[], known: readonly string[], guards: R
   for (const name of names) {
     // A name that begins with "_" marks a comment.
     if (known.includes(name) || name.startsWith('_')) continue;
-    const meant = known.find((other) => isMisspelt(name, other));
+    const meant = known.find((other) => bothNames(other).some((one) => isMisspelt(name, one)));
     const hint = meant ? ` (возможно, «${meant}»)` : '';
     yield {
       name,
@@ -112,7 +120,8 @@ function checkFile({ env, file }: Sources): SettingsProblem[] {
           rule({ env, file }, key),
         ),
   );
-  return [...misspelt(Object.keys(file), FILE_KEYS, GUARDS), ...values];
+  const filledKeys = Object.keys(file).filter((key) => (file[key] ?? '') !== '');
+  return [...misspelt(filledKeys, FILE_KEYS, GUARDS), ...values];
 }
 
 function checkEnvironment({ env, file }: Sources): SettingsProblem[] {
