@@ -1,5 +1,6 @@
 /** What other homeservers bring for users of this one, and whether they may: messages, receipts, invitations, edits, room events. */
 import { refusal } from '@tarvesk/basics';
+import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import {
   type Envelope,
   type Fields,
@@ -60,6 +61,8 @@ export function createFromPeers(services: Services) {
   } = services;
 
   const isOvertaken = createOvertaken(now);
+  /** An event goes to one user after the other: what is gone by it is taken away once. */
+  const taken = new WeakSet<Fields>();
 
   /** The tests that messages and edits share; gives the body as an envelope for a local user. */
   function checked(body: Fields, origin: string | null): Envelope {
@@ -179,7 +182,11 @@ export function createFromPeers(services: Services) {
       const subject = subjectOf(ev);
       if (subject !== null && isOvertaken(`${to} ${subject}`, sent)) return DONE;
       // Also of somebody who has left: what he sent is here.
-      for (const msgId of goneIn(ev)) storage.removeOfMessage(String(ev.roomId), msgId);
+      for (const msgId of taken.has(ev) ? [] : goneIn(ev)) {
+        await turnOfRoom([origin]);
+        storage.removeOfMessage(String(ev.roomId), msgId);
+      }
+      taken.add(ev);
       if (ev.type !== 'kicked' && rooms.turnAway(to, String(ev.roomId))) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       delete ev.qid;

@@ -138,6 +138,19 @@ test('a peer that tells one event ten thousand times in a request keeps nobody w
   assert.ok(turns > 100, `${turns} turns of the event loop for everybody else`);
 });
 
+test('files of posts that are gone are taken away once, however many people hear of it', async (t) => {
+  const { home, peer, ann } = await twoServers(t);
+  const remove = t.mock.method(home.storage, 'removeOfMessage');
+  const events = [{ type: 'room-pruned', roomId: '!room:peer.test', msgIds: ['a', 'b'] }];
+  const tell = { [ann]: [0], [home.user('dan')]: [0] };
+  assert.equal((await peer.postSigned('home.test', 'room-news', { events, tell })).status, 200);
+  assert.equal(home.frames.length, 2);
+  assert.deepEqual(
+    remove.mock.calls.map(({ arguments: [, msgId] }) => msgId),
+    ['a', 'b'],
+  );
+});
+
 test('silent homeservers of one domain keep no device from what was written elsewhere', async (t) => {
   const { network, home, peer, ann, bob } = await twoServers(t);
   const silent = Array.from({ length: 100 }, (_, n) => `${n}.evil.test`);
