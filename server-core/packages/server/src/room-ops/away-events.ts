@@ -102,8 +102,9 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
   const { federationPost, federationTell } = federation;
   const lanes = new Map<string, Lane>();
 
-  async function tellEach(domain: string, lane: Lane, news: RoomNews, durable: boolean): Promise<void> {
+  async function tellEach(domain: string, lane: Lane, payer: Owner, news: RoomNews, durable: boolean) {
     async function tellOne(to: string, ev: object): Promise<void> {
+      await turnOfRoom(payer);
       const bytes = shareCanonicalBytes(ev);
       const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
       const request = { to, ev, ...(durable && { durable }) };
@@ -129,7 +130,7 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
     for (const part of waiting) if (part.thing.users.size === 0) part.end();
     // They have had to give way.
     if (news.events.length === 0) return;
-    if (durable || !(await federationTell(domain, news))) await tellEach(domain, lane, news, durable);
+    if (durable || !(await federationTell(domain, news))) await tellEach(domain, lane, payer, news, durable);
     else lane.queuedBytes = 0;
   }
 

@@ -49,9 +49,9 @@ function farServer({ takesNews = true, work = async () => void (await nextTurn()
   };
 }
 
-for (const [what, takesNews, most] of [
-  ['one that takes news for many', true, 1],
-  ['an older one', false, 50],
+for (const [what, takesNews] of [
+  ['one that takes news for many', true],
+  ['an older one', false],
 ] as const)
   test(`everybody on a far server hears of everything, in its order: ${what}`, async () => {
     const far = farServer({ takesNews });
@@ -60,7 +60,7 @@ for (const [what, takesNews, most] of [
     for (const n of names) far.tell(n, { bytes: 1000 });
     await far.settled();
     for (const userId of USERS) assert.deepEqual(far.toldTo(userId), names);
-    assert.equal(far.mostAtOnce(), most);
+    assert.equal(far.mostAtOnce() > 1, !takesNews);
     assert.ok(!takesNews || far.requests.length <= 2, `${far.requests.length} requests`);
     far.tell('later');
     await far.settled();
@@ -100,6 +100,23 @@ test('a room with people on a thousand servers leaves time to others', async () 
   await until(() => told() === 1000);
 });
 
+test('telling people on an older server one by one holds up nobody here', async () => {
+  const far = farServer({
+    takesNews: false,
+    async work() {
+      for (const end = performance.now() + 1; performance.now() < end; );
+    },
+  });
+  far.tell('post');
+  let most = 0;
+  for (let told = 0; told < USERS.length; ) {
+    await nextTurn();
+    most = Math.max(most, far.requests.length - told);
+    told = far.requests.length;
+  }
+  assert.ok(most < 10, `${most} in one turn`);
+});
+
 test('a post waits for the last view of a room that keeps changing, not for those before it', async () => {
   const far = farServer();
   for (let n = 0; n < 100; n++) far.tell(`view ${n}`, { stateOf: 'room' });
@@ -126,7 +143,7 @@ test('a post waits for no crowd of members who each ask somebody else for the ke
   for (const userId of USERS) far.tell('request', { bytes: 100, durable: true }, [userId]);
   far.tell('post');
   await far.settled();
-  assert.equal(far.mostAtOnce(), USERS.length);
+  assert.ok(far.mostAtOnce() > 5, `${far.mostAtOnce()} at once`);
   for (const userId of USERS) assert.deepEqual(far.toldTo(userId), ['request', 'post']);
 });
 
@@ -166,6 +183,7 @@ for (const [who, busy] of [
     // More than may wait.
     for (let n = 0; n < 40; n++) far.tell('busy', { payer: busy(n) });
     far.tell('quiet', { payer: ['ann', 'quiet'] });
-    await until(() => far.toldTo('u1:far.test').includes('quiet'));
-    assert.ok(far.requests.length < 30, `${far.requests.length} requests`);
+    await far.settled();
+    const place = far.requests.findIndex((told) => told.some(([, name]) => name === 'quiet'));
+    assert.ok(place >= 0 && place < 30, `request ${place}`);
   });
