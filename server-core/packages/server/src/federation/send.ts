@@ -15,8 +15,9 @@ import type { Outbox } from './outbox.ts';
 import type { PeerAddress } from './peer-address.ts';
 import type { PeerKeys } from './peer-keys.ts';
 import { peerNotes } from './peer-notes.ts';
+import type { RoomNews } from './room-news.ts';
 import type { SecondRoad } from './second-road.ts';
-import type { FederationPostOptions, FederationResult, PeerAnswer, RoomNews } from './types.ts';
+import type { FederationPostOptions, FederationResult, PeerAnswer } from './types.ts';
 import type { WaitingList } from './waiting-list.ts';
 
 /** A sender does not wait longer for a silent server: the request is queued while its attempt goes on. */
@@ -194,7 +195,7 @@ export function createSending(needs: SendingNeeds) {
   async function federationTell(domain: string, news: RoomNews): Promise<boolean> {
     if (road.isBlocked(domain) || single.has(domain)) return false;
     // Signed and sent are the same bytes.
-    shareCanonicalBytes(news.events);
+    for (const part of [news.events, news.room ?? {}]) shareCanonicalBytes(part);
     const { ok, status } = await federationPost(domain, ROOM_NEWS, news, { queue: false });
     if (status === 404) single.set(domain, true);
     return ok;

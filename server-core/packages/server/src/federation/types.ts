@@ -57,11 +57,3 @@ export interface Sent {
   /** It came through the dead drops, where others may have overtaken it for days. */
   readonly isLate: boolean;
 }
-
-/** Events of one room for many users of a homeserver. */
-export interface RoomNews {
-  readonly roomId: string;
-  readonly events: readonly object[];
-  /** For each user the numbers of his events, in their order. */
-  readonly tell: Readonly<Record<string, readonly number[]>>;
-}

@@ -5,13 +5,16 @@
 import { createTurns, HeldBytes, type HeldPart, type Owner, type Turns } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
-import { CHANNEL_EVENT, type Federation, type RoomNews } from '../federation/index.ts';
+import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
+import { CHANNEL_EVENT, eventsIn, type Federation, type RoomNews } from '../federation/index.ts';
 
 /** Rooms at one server: of these an owner has a quarter, or somebody with hundreds would keep the posts of all others waiting. */
 const PLACES = { places: 64, isLong: true };
 /** In one request. The other server passes each user's event on by itself. */
 const MAX_TOLD = 5000;
 const MAX_BYTES = 256 * 1024;
+/** Of views that differ by user: each is written out there by itself, and leaves in a request of its own for an older server. */
+const MAX_VIEWS_BYTES = 8 * 1024 * 1024;
 /** Users told at once on a server that takes events one by one only, or that is silent. */
 const AT_ONCE = 64;
 /**
@@ -80,22 +83,31 @@ function firstOf(waiting: readonly HeldPart<Waiting>[]): Waiting[] {
 function takeNews(roomId: string, waiting: readonly Waiting[]): RoomNews {
   const numbers = new Map<object, number>();
   const tell: Record<string, number[]> = {};
+  const events: object[] = [];
+  let room: Fields | undefined;
   let [told, bytes] = [0, 0];
-  function numberOf(event: object): number {
-    const number = numbers.get(event) ?? numbers.size;
-    if (number === numbers.size) bytes += shareCanonicalBytes(event);
+  /** Without what the first view of the room says as well, such as its picture. */
+  function ownOf(event: object): object {
+    const { room: view } = fieldsOf(event);
+    if (!isFields(view)) return event;
+    const common = room ?? view;
+    room = common;
+    const own = Object.entries(view).filter(([name, value]) => value !== common[name]);
+    return { ...event, room: Object.fromEntries(own) };
+  }
+  function numberOf(event: object, size: number): number {
+    const number = numbers.get(event) ?? events.push(ownOf(event)) - 1;
+    if (!numbers.has(event)) bytes += size;
     numbers.set(event, number);
     return number;
   }
   for (const userId of waiting.values().flatMap(({ users }) => users)) {
-    const events = waiting.filter(({ users }) => users.delete(userId));
-    tell[userId] = events.map(({ eventFor }) => numberOf(eventFor(userId)));
-    told += events.length;
-    // Each may be shown something else of a room.
-    const isLong = bytes > MAX_BYTES && numbers.size > waiting.length;
-    if (told >= MAX_TOLD || isLong) break;
+    const his = waiting.filter(({ users }) => users.delete(userId));
+    tell[userId] = his.map(({ eventFor, bytes: size }) => numberOf(eventFor(userId), size));
+    told += his.length;
+    if (told >= MAX_TOLD || (bytes > MAX_VIEWS_BYTES && events.length > waiting.length)) break;
   }
-  return { roomId, events: [...numbers.keys()], tell };
+  return { roomId, ...(room && { room }), events, tell };
 }
 
 export function createAwayEvents(federation: Pick<Federation, 'federationPost' | 'federationTell'>) {
@@ -103,6 +115,7 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
   const lanes = new Map<string, Lane>();
 
   async function tellEach(domain: string, lane: Lane, payer: Owner, news: RoomNews, durable: boolean) {
+    const events = eventsIn(news);
     async function tellOne(to: string, ev: object): Promise<void> {
       await turnOfRoom(payer);
       const bytes = shareCanonicalBytes(ev);
@@ -115,7 +128,7 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
     const users = Object.entries(news.tell).values();
     async function tellNext(): Promise<void> {
       for (const [to, numbers] of users)
-        for (const number of numbers) await tellOne(to, news.events[number] ?? {});
+        for (const number of numbers) await tellOne(to, events[number] ?? {});
     }
     await Promise.all(Array.from({ length: AT_ONCE }, tellNext));
   }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { turnOf } from '@tarvesk/service/shared-loop';
-import type { FederationPostOptions, FederationResult } from '../../src/federation/index.ts';
+import { eventsIn, type FederationPostOptions, type FederationResult } from '../../src/federation/index.ts';
 import { type AwayEvent, createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
 
@@ -15,7 +15,7 @@ type Told = [userId: string, name: string];
 /** `takesNews`: it knows requests for many users. */
 function farServer({ takesNews = true, work = async () => void (await nextTurn()) } = {}) {
   const requests: Told[][] = [];
-  let [underway, most] = [0, 0];
+  let [underway, most, longest] = [0, 0, 0];
   async function take(told: Told[]): Promise<void> {
     most = Math.max(most, ++underway);
     await work();
@@ -23,10 +23,14 @@ function farServer({ takesNews = true, work = async () => void (await nextTurn()
     requests.push(told);
   }
   const { sendAway, settled } = createAwayEvents({
-    async federationTell(_domain, { events, tell }) {
+    async federationTell(_domain, news) {
       if (!takesNews) return false;
-      const nameOf = (number: number) => (events[number] as { n: string }).n;
-      await take(Object.entries(tell).flatMap(([to, numbers]) => numbers.map((n): Told => [to, nameOf(n)])));
+      longest = Math.max(longest, JSON.stringify(news).length);
+      const events = eventsIn(news) as { n: string; room?: { reader: string } }[];
+      const nameOf = (number: number) => events[number]?.room?.reader ?? events[number]?.n ?? '';
+      await take(
+        Object.entries(news.tell).flatMap(([to, numbers]) => numbers.map((n): Told => [to, nameOf(n)])),
+      );
       return true;
     },
     async federationPost(_domain, _path, body) {
@@ -44,6 +48,7 @@ function farServer({ takesNews = true, work = async () => void (await nextTurn()
     settled,
     requests,
     mostAtOnce: () => most,
+    longest: () => longest,
     /** The names of what a user was told, in their order. */
     toldTo: (userId: string) => requests.flat().flatMap(([to, name]) => (to === userId ? name : [])),
   };
@@ -67,13 +72,14 @@ for (const [what, takesNews] of [
     assert.equal(far.toldTo('u1:far.test').at(-1), 'later');
   });
 
-test('where each sees something else of a room, no request is too long for the other server', async () => {
+test('where each sees something else of a room, its picture is sent once for several', async () => {
   const far = farServer();
-  const eventFor = (userId: string) => ({ n: userId, picture: 'x'.repeat(100_000) });
-  far.tell('', { eventFor });
+  const picture = { data: 'x'.repeat(MIB) };
+  far.tell('', { payer: ['bob', '!r:near.test'], eventFor: (reader) => ({ room: { picture, reader } }) });
   await far.settled();
   for (const userId of USERS) assert.deepEqual(far.toldTo(userId), [userId]);
-  for (const told of far.requests) assert.ok(told.length < 5, `${told.length} views`);
+  assert.ok(far.requests.length < 10, `${far.requests.length} requests`);
+  assert.ok(far.longest() < 1.1 * MIB, `${far.longest()} letters`);
 });
 
 test('an event that can’t be made keeps no later one from anybody', async () => {
@@ -107,7 +113,8 @@ test('telling people on an older server one by one holds up nobody here', async 
       for (const end = performance.now() + 1; performance.now() < end; );
     },
   });
-  far.tell('post');
+  // Whose turn it is goes by the time that each owner has had, also in other tests.
+  far.tell('post', { payer: ['bob', '!r:near.test'] });
   let most = 0;
   for (let told = 0; told < USERS.length; ) {
     await nextTurn();

@@ -2,7 +2,7 @@
 import { AppError } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 import { createFromPeers } from '../../delivery/from-peers.ts';
-import { MAX_JOINED } from '../../federation/index.ts';
+import { eventsIn, MAX_JOINED } from '../../federation/index.ts';
 import { fedPost, type Routes, shortFedPost, toReply } from '../route.ts';
 
 export const deliverRoutes: Routes = (services) => {
@@ -34,11 +34,12 @@ export const deliverRoutes: Routes = (services) => {
       toReply(await fromPeers.roomEvent(await body(), fedOrigin, fedSent)),
     ),
     fedPost('room-news', async ({ body, fedOrigin, fedSent, turn }) => {
-      const { events, tell } = await body();
-      for (const [to, numbers] of Object.entries(fieldsOf(tell)))
+      const news = await body();
+      const events = eventsIn(news);
+      for (const [to, numbers] of Object.entries(fieldsOf(news.tell)))
         for (const number of listOf(numbers)) {
           await turn();
-          await fromPeers.roomEvent({ to, ev: listOf(events)[Number(number)] }, fedOrigin, fedSent);
+          await fromPeers.roomEvent({ to, ev: events[Number(number)] }, fedOrigin, fedSent);
         }
       return { ok: true };
     }),
