@@ -178,6 +178,7 @@ for (const [name, env, file, expected] of [
   ['a misspelt variable', { TARVESK_REGISTRATON: 'false' }, {}, [true]],
   ['a key that is called as its variable', {}, { inviteCode: 'maple' }, [true]],
   ['a variable that is called as its key', { TARVESK_REGISTRATION_ENABLED: 'false' }, {}, [true]],
+  ['a data file that never was in force', { TARVESK_STORE_PATH: '/data/a' }, { store: '/data/a' }, [false]],
   ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],
   ['an address in place of the domain', {}, { domain: 'https://a.org' }, [true]],
   ['a domain with which no name works', {}, { domain: 'пример.рф' }, [true]],

@@ -61,10 +61,13 @@ const FILE_KEYS = [
 
 const plain = (name: string): string => name.replace(/^TARVESK|_/g, '').toLowerCase();
 
-/** People write a key as its variable is called, and the other way round. */
+/**
+ * People write a key as its variable is called, and the other way round. Who has done so with `storePath` has his data in the usual
+ * folder, and would begin anew at the place that he had meant.
+ */
 const bothNames = (name: string): string[] => {
   const rule = rules.find(({ key, variable }) => name === key || name === variable);
-  return rule ? [rule.key, rule.variable] : [name];
+  return rule && rule.key !== 'storePath' ? [rule.key, rule.variable] : [name];
 };
 
 /** Whether a few slips of the keyboard turn one name into the other. */
