@@ -52,18 +52,24 @@ test('only whole keys enter, and a held one stays, also in a state that was stor
 
 test('who was removed stays out when a view from before comes late, until somebody lets him in', async () => {
   const client = await person('ann');
-  const before = { id: ROOM, type: 'group', members: ['ann:x.org', 'bob:x.org'] };
+  const pupils = Array.from({ length: 200 }, (_, n) => `pupil${n}:x.org`);
+  const before = { id: ROOM, type: 'group', members: ['ann:x.org', ...pupils] };
   client._post = async () => ({ undone: false });
-  client.rooms.noteRemoved(ROOM, 'bob:x.org', { at: 1, ban: false });
+  for (const pupil of pupils) client.rooms.noteRemoved(ROOM, pupil, { at: 1, ban: false });
   for (const [now, expected] of [
-    [{ ...before, members: ['ann:x.org'] }, ['bob:x.org']],
+    [{ ...before, members: ['ann:x.org'] }, pupils],
     [before, []],
   ] as const) {
-    client._get = async () => now;
+    let looks = 0;
+    client._get = async () => {
+      looks++;
+      return now;
+    };
     const view = client.rooms.viewOf(ROOM, before);
-    assert.deepEqual(view.removed, ['bob:x.org']);
+    assert.deepEqual(view.removed, pupils);
     await client.rooms.removalsJudged(view);
     assert.deepEqual(client.rooms.removedFrom(ROOM), expected);
+    assert.ok(looks <= 2, `the room was read ${looks} times`);
   }
 });
 

@@ -1,5 +1,5 @@
 /** Whom this user has removed from rooms: a homeserver that names them again must not have them read on. */
-import { joinedByName } from '@tarvesk/basics';
+import { joinedAfreshByName, joinedByName } from '@tarvesk/basics';
 import { isFields, numberOr } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { keepNewest, setNewest } from '../../util/newest.ts';
@@ -41,6 +41,8 @@ export interface Removals {
 export function removals(c: Client): Removals {
   const nameOf = (roomId: string, userId: string): string => `${roomId} ${userId}`;
   const once = joinedByName<void>();
+  /** Somebody else may have let in hundreds. */
+  const lookAgain = joinedAfreshByName<RoomView>();
 
   /** A restore undoes removals: then the user is removed again. */
   async function judge(roomId: string, userId: string): Promise<void> {
@@ -60,7 +62,7 @@ export function removals(c: Client): Removals {
       return;
     }
     // Somebody has let him in, unless the view that says so was on its way since before.
-    const { removed } = await c.getRoom(roomId);
+    const { removed } = await lookAgain(roomId, () => c.getRoom(roomId));
     const isSame = c.rooms.removalOf(roomId, userId) === removal;
     if (isSame && removed?.includes(userId)) c.rooms.forgetRemoved(roomId, userId);
   }
