@@ -273,6 +273,16 @@ test('whoever sends hundreds that nothing opens takes no time from what others s
   );
 });
 
+test('a warning about keys that waits for the user is still there when the app was closed meanwhile', async (t) => {
+  const { client, pass } = device(t);
+  await client.init();
+  client.link.onEvent = () => new Promise(() => {});
+  const change = { userId: BORIS, deviceId: null, newFp: 'новый', verified: false, blocked: false };
+  client.devices.reportKey({ kind: 'key-changed', ...change });
+  await pass(30_000);
+  assert.partialDeepStrictEqual(client.serializeState().unhandled, [change]);
+});
+
 test('a host that gets no further delays a commit by twenty seconds, and has what it did not take in the state', async (t) => {
   const { client, acks, message, pass } = device(t);
   await client.init();

@@ -164,7 +164,7 @@ export function contacts(c: Client) {
         const what = event.kind === 'key-unverified' ? `unsigned|${event.blocked}` : event.newFp;
         if (told.has(what)) return;
         told.add(what);
-        c.delivery.emit({ ...event, at: Date.now() });
+        c.delivery.track({ p: c.delivery.emit({ ...event, at: Date.now() }) });
       },
 
       isRootOf(userId, pgpPublicKey) {
