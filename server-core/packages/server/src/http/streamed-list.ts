@@ -10,6 +10,9 @@ const PORTION_MS = 10;
 /** Shorter lists fit one packet or two. */
 const PACKED_BYTES = 2048;
 
+export const readsGzip = ({ headers }: RouteRequest['req']): boolean =>
+  /\bgzip\b/.test(String(headers['accept-encoding']));
+
 /**
  * The JSON text of the reply: the list, then the other fields. Returns its last portion. As bytes, which need no room among
  * the program's objects while their reader is slow.
@@ -65,7 +68,7 @@ export async function writeList(
     held.set(weightOf(portion));
     await untilSafe();
     res.setHeader('content-type', 'application/json');
-    if (isShort || !/\bgzip\b/.test(String(req.headers['accept-encoding']))) await pipeline(inTurns, res);
+    if (isShort || !readsGzip(req)) await pipeline(inTurns, res);
     else {
       res.setHeader('content-encoding', 'gzip');
       await pipeline(inTurns, createGzip({ level: 3 }), res);

@@ -247,3 +247,20 @@ test('a message is deleted for everyone wherever it is held', async (t) => {
     assert.ok(store.isPurged(bob.userId, 'on its way', eve.userId), eve.userId);
   }
 });
+
+test('the reactions of a room with years of posts are compressed for whoever reads that', async (t) => {
+  const { user, request, store, port } = await start(t);
+  const { userId, token } = user('ann');
+  const { body: room } = await request('POST', 'rooms/create', { token, body: { type: 'channel' } });
+  for (let post = 0; post < 500; post++) store.toggleReaction(room.id, `post ${post}`, '👍', userId);
+  async function read(encoding: string) {
+    const path = `/_tarvesk/client/v1/rooms/channel/reactions?roomId=${room.id}`;
+    const headers = { authorization: `Bearer ${token}`, 'accept-encoding': encoding };
+    const reply = await fetch(`http://127.0.0.1:${port}${path}`, { headers });
+    return { bytes: Number(reply.headers.get('content-length')), body: await reply.json() };
+  }
+  const [packed, plain] = [await read('gzip'), await read('identity')];
+  assert.equal(Object.keys(packed.body.reactions).length, 500);
+  assert.deepEqual(packed.body, plain.body);
+  assert.ok(packed.bytes < plain.bytes / 8, `${packed.bytes} of ${plain.bytes} bytes`);
+});

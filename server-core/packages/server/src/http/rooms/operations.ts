@@ -1,9 +1,12 @@
 /** Routes that hand one room operation on, and answer with what it answers. */
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
 import type { RoomDispatcher } from '../../room-ops/index.ts';
-import { get, post, type Reply, type Routes, settled, toReply } from '../route.ts';
+import { get, post, Reply, type Routes, settled, toReply } from '../route.ts';
+import { readsGzip } from '../streamed-list.ts';
 
 /** Paths under "rooms/". Their operations have a "-" in place of the "/". */
-const READS = ['get', 'gk-missing', 'channel/keys', 'channel/secret', 'channel/reactions', 'channel/history'];
+const READS = ['get', 'gk-missing', 'channel/keys', 'channel/secret', 'channel/history'];
 const CHANGES = [
   ...['invite', 'join', 'leave', 'role', 'kick', 'ban', 'unban', 'removal-undone', 'readonly', 'gk-convert'],
   ...['profile', 'settings', 'retention', 'reactions/settings', 'keep', 'pin', 'sec-off', 'send'],
@@ -14,6 +17,8 @@ const OTHER_NAMES = { edit: 'channel-edit', 'channel/request-keys': 'request-key
 
 const named = (path: string) => [path, path.replace('/', '-')] as const;
 
+const compress = promisify(gzip);
+
 export const operationRoutes: Routes = ({ rooms }) => {
   const run = async (...operation: Parameters<RoomDispatcher['clientRoomOp']>): Promise<Reply> =>
     toReply(await rooms.clientRoomOp(...operation));
@@ -22,6 +27,13 @@ export const operationRoutes: Routes = ({ rooms }) => {
     ...READS.map(named).map(([path, op]) =>
       get(`rooms/${path}`, 'user', ({ userId, query }) => run(op, userId, Object.fromEntries(query))),
     ),
+    // Of a room with years of posts they are megabytes, and a phone's messages come by the same line.
+    get('rooms/channel/reactions', 'user', async ({ req, userId, query }) => {
+      const reply = await run('channel-reactions', userId, Object.fromEntries(query));
+      if (!readsGzip(req)) return reply;
+      const headers = { 'content-type': 'application/json', 'content-encoding': 'gzip' };
+      return new Reply(reply.status, await compress(JSON.stringify(reply.body), { level: 3 }), headers);
+    }),
     ...[...CHANGES.map(named), ...Object.entries(OTHER_NAMES)].map(([path, op]) =>
       post(`rooms/${path}`, 'user', async ({ userId, body }) => run(op, userId, await body())),
     ),
