@@ -168,7 +168,7 @@ for (const [name, env, file, expected] of [
   [
     'settings that hold',
     { TARVESK_REGISTRATION: 'нет', TARVESK_DOMAINS: 'a.org' },
-    { domain: 'a.org', admin: 'x', _storepath: 'where all data is', inviteCode: '' },
+    { domain: 'a.org', admin: 'x', _storepath: 'where all data is' },
     [],
   ],
   ['a word for a switch that closes sign-up', {}, { registrationEnabled: 'false' }, [true]],
@@ -177,6 +177,7 @@ for (const [name, env, file, expected] of [
   ['a misspelt domain', {}, { domian: 'a.org' }, [true]],
   ['a misspelt variable', { TARVESK_REGISTRATON: 'false' }, {}, [true]],
   ['a key that is called as its variable', {}, { inviteCode: 'maple' }, [true]],
+  ['the same where it changes nothing', {}, { registration: true, inviteCode: '' }, [false, false]],
   ['a variable that is called as its key', { TARVESK_REGISTRATION_ENABLED: 'false' }, {}, [true]],
   ['a data file that never was in force', { TARVESK_STORE_PATH: '/data/a' }, { store: '/data/a' }, [false]],
   ['an unknown key, and a number that is none', {}, { colour: 1, port: 'x' }, [false, false]],

@@ -95,17 +95,26 @@ function fits(kind: string, value: unknown, fromEnv: boolean): boolean {
   return true;
 }
 
-function* misspelt(names: readonly string[], known: readonly string[], guards: ReadonlySet<string>) {
+function* misspelt(
+  sources: Sources,
+  source: keyof Sources,
+  names: readonly string[],
+  known: readonly string[],
+) {
+  const written = sources[source];
   for (const name of names) {
     // A name that begins with "_" marks a comment.
     if (known.includes(name) || name.startsWith('_')) continue;
     const meant = known.find((other) => bothNames(other).some((one) => isMisspelt(name, one)));
+    const { key = '', rule } = rules.find(({ key, variable }) => meant === key || meant === variable) ?? {};
+    // Where it says what is in force anyway, the server may start.
+    const renamed = { ...sources, [source]: { ...written, [meant ?? '']: written[name] } };
+    const isHarmless = isDeepStrictEqual(rule?.(renamed, key), rule?.(sources, key));
     const hint = meant ? ` (возможно, «${meant}»)` : '';
     yield {
-      name,
       meant,
       text: `настройка «${name}» неизвестна и не действует${hint}`,
-      stops: guards.has(meant ?? ''),
+      stops: GUARDS.has(key) && !isHarmless,
     };
   }
 }
@@ -123,15 +132,15 @@ function checkFile({ env, file }: Sources): SettingsProblem[] {
           rule({ env, file }, key),
         ),
   );
-  const filledKeys = Object.keys(file).filter((key) => (file[key] ?? '') !== '');
-  return [...misspelt(filledKeys, FILE_KEYS, GUARDS), ...values];
+  return [...misspelt({ env, file }, 'file', Object.keys(file), FILE_KEYS), ...values];
 }
 
 function checkEnvironment({ env, file }: Sources): SettingsProblem[] {
-  const guards = new Set(rules.filter(({ key }) => GUARDS.has(key)).map(({ variable }) => variable));
   const ours = Object.keys(env).filter((name) => name.startsWith('TARVESK_'));
   // Other programs and later versions have variables of their own, so only a likely slip is named.
-  const slips = [...misspelt(ours, VARIABLES, guards)].filter(({ meant }) => meant !== undefined);
+  const slips = [...misspelt({ env, file }, 'env', ours, VARIABLES)].filter(
+    ({ meant }) => meant !== undefined,
+  );
   const values = rules.flatMap(({ key, variable, kind, rule }) =>
     fits(kind, env[variable], true)
       ? []
