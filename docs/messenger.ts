@@ -388,8 +388,17 @@ function messenger(
     setTimeout(question, 60_000);
   }
 
+  const keyQuestions = new Map<string, () => void>();
+
+  /** All that was said of them: each start warns once more. */
+  function settleKeys(userId: string): void {
+    keyQuestions.get(userId)?.();
+    for (const warning of warnings)
+      if (warning.event === 'key-changed' && warning.name === userId) warnings.delete(warning);
+  }
+
   /** Both people see the same two numbers, and tell them to each other by another way than this network. */
-  async function compareKeys(userId: string, settle = async () => {}): Promise<void> {
+  async function compareKeys(userId: string): Promise<void> {
     const [theirs, own] = await Promise.all([
       client.getSafetyNumber(userId),
       client.getSafetyNumber(client.userId),
@@ -397,7 +406,8 @@ function messenger(
     ask(`Number of ${userId}: ${theirs.fingerprint}. Yours: ${own.fingerprint}. Ask him for both.`, {
       'They are the same': async () => {
         await client.markVerified(userId, theirs.fingerprint);
-        await settle();
+        settleKeys(userId);
+        await save();
       },
       Later: async () => {},
     });
@@ -433,6 +443,7 @@ function messenger(
   /** Asks until all is done, also after the page was closed. */
   function warn(warning: Warning): void {
     const { event, name } = warning;
+    if (event === 'key-changed') settleKeys(name);
     warnings.add(warning);
     const settle = async () => {
       warnings.delete(warning);
@@ -440,9 +451,12 @@ function messenger(
     };
     // At once: the homeserver, which may be who has taken it, can refuse the numbers.
     if (event === 'key-changed')
-      ask(`${name} has new keys, or somebody else has taken his place.`, {
-        'Compare keys': () => compareKeys(name, settle),
-      });
+      keyQuestions.set(
+        name,
+        ask(`${name} has new keys, or somebody else has taken his place.`, {
+          'Compare keys': () => compareKeys(name),
+        }),
+      );
     // By itself: he may have chosen them, whoever else was in the account.
     else if (event === 'trustees-changed')
       ask(WARNINGS[event] + timeOf(warning), {
@@ -637,7 +651,7 @@ function messenger(
       message.state = '(perhaps not sent: choose it again)';
   }
   draw();
-  warnings.forEach(warn);
+  [...warnings].forEach(warn);
   attempt(resume);
 }
 

@@ -457,5 +457,19 @@ test('the guide’s messenger works in a browser', {
   await tablet.getByText('anna:localhost').click();
   await tablet.fill('[name=text]', 'Is it you?');
   await tablet.press('[name=text]', 'Enter');
-  await tablet.getByText('anna:localhost has new keys').waitFor();
+  const warning = tablet.getByText('anna:localhost has new keys');
+  await warning.waitFor();
+
+  // He has her own keys again, and the user has waited with his answer.
+  await tablet.unrouteAll();
+  await serve(tablet);
+  await tablet.reload();
+  await tablet.fill('[name=peer]', 'anna:localhost');
+  await tablet.fill('[name=text]', 'And now?');
+  await tablet.press('[name=text]', 'Enter');
+  await line(anna, 'And now?').waitFor();
+  assert.equal(await warning.count(), 1);
+  await tablet.getByText('Compare keys').last().click();
+  await tablet.getByText('They are the same').click();
+  await warning.waitFor({ state: 'detached' });
 });
