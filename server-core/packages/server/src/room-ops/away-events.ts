@@ -22,6 +22,8 @@ const AT_ONCE = 64;
  * read the room again.
  */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
+/** What each user takes there who is still to hear of an event. */
+const USER_BYTES = 32;
 /** Put into the outbox while the server is silent. The rest of its room there is for events that must arrive. */
 const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
 
@@ -168,7 +170,7 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
     // Of a large room that changes often, the views alone would keep its posts waiting for hours.
     if (stateOf !== undefined) earlier.find(({ thing }) => thing.stateOf === stateOf)?.end();
     const place = lane.waiting.hold(line, { ...event, users: new Set(users) });
-    if (!durable) place.set(bytes);
+    if (!durable) place.set(bytes + USER_BYTES * users.length);
     const name = room.join(' ');
     if (!lane.underway.has(name)) lane.underway.set(name, tellAll(domain, lane, room, payer));
   }

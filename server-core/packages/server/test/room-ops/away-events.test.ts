@@ -181,6 +181,16 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
   assert.equal(await queued(1), 1);
 });
 
+test('short texts for very many people on a slow server take no more room than long ones', async () => {
+  const far = farServer();
+  const readers = Array.from({ length: 50_000 }, (_, n) => `u${n}:far.test`);
+  for (let n = 0; n < 100; n++) far.tell(`${n}`, { bytes: 100 }, readers);
+  await until(() => far.requests.length > 0);
+  const names = far.toldTo('u0:far.test');
+  assert.ok(names.length < 30, `${names.length} were held`);
+  assert.equal(names.at(-1), '99');
+});
+
 for (const [who, busy] of [
   ['a busy room', () => ['ann', 'busy']],
   ['somebody with many rooms', (n: number) => ['eve', `busy ${n}`]],
