@@ -1,6 +1,9 @@
 /** What happened in a room, in one request for all its people on a homeserver. */
 import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
+/** Of views that differ by user: each is written out there by itself, and leaves in a request of its own for an older server. */
+export const MAX_VIEWS_BYTES = 8 * 1024 * 1024;
+
 export interface RoomNews {
   readonly roomId: string;
   /** What the views of the room in `events` have in common: its picture would stand there for each reader who sees a list of his own. */

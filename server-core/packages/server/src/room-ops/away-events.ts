@@ -6,15 +6,19 @@ import { createTurns, HeldBytes, type HeldPart, type Owner, type Turns } from '@
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
-import { CHANNEL_EVENT, eventsIn, type Federation, type RoomNews } from '../federation/index.ts';
+import {
+  CHANNEL_EVENT,
+  eventsIn,
+  type Federation,
+  MAX_VIEWS_BYTES,
+  type RoomNews,
+} from '../federation/index.ts';
 
 /** Rooms at one server: of these an owner has a quarter, or somebody with hundreds would keep the posts of all others waiting. */
 const PLACES = { places: 64, isLong: true };
 /** In one request. The other server passes each user's event on by itself. */
 const MAX_TOLD = 5000;
 const MAX_BYTES = 256 * 1024;
-/** Of views that differ by user: each is written out there by itself, and leaves in a request of its own for an older server. */
-const MAX_VIEWS_BYTES = 8 * 1024 * 1024;
 /** Users told at once on a server that takes events one by one only, or that is silent. */
 const AT_ONCE = 64;
 /**
