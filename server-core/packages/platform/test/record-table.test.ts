@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { emptyFolder } from '../../../../tests/folder.ts';
@@ -44,6 +44,11 @@ test('a lost page takes only its own records, and older ones from elsewhere fill
   const old = ids.filter((id) => again.records.get(id) === 'old');
   assert.equal(again.records.size, COUNT);
   assert.ok(old.length > 0 && old.length < COUNT / 10, `${old.length} records are as they were`);
+
+  assert.equal(again.table.isDamaged, true);
+  const [aside = ''] = readdirSync(folder).filter((name) => /damaged-\d+$/.test(name));
+  rmSync(join(folder, aside));
+  assert.equal(again.table.isDamaged, false, 'the operator has taken away the file that the log names');
 });
 
 test('others have their turn while very many records are written', async (t) => {

@@ -62,7 +62,7 @@ export class RecordTable {
   /** A broken file was put aside, now or earlier, and is there until the operator takes it away: records may be missing. */
   get isDamaged(): boolean {
     const { dir, name } = parse(this.#options.path);
-    return readdirSync(dir).some((file) => file.startsWith(`${name}.`) && file.includes('.damaged-'));
+    return readdirSync(dir).some((file) => file.startsWith(`${name}.`) && /\.damaged-\d+$/.test(file));
   }
 
   /** Notes a change. It is safe on disk once a `commit` made after this has resolved. */
