@@ -97,7 +97,7 @@ export function createPeerStates(needs: Needs) {
 
     /** What another homeserver is told about the users of this one. */
     localStates({ userIds, keys }: Record<string, unknown>): States {
-      const asked = listOf(userIds).slice(0, MAX_PEER_STATES);
+      const asked = [...new Set(listOf(userIds))].slice(0, MAX_PEER_STATES);
       const local = asked.filter((userId) => typeof userId === 'string').filter(isLocal);
       return Object.fromEntries(local.map((userId) => [userId, localStateInList(userId, keys)]));
     },
