@@ -34,7 +34,7 @@ export { roomDomainOf } from './binding.ts';
 export { isPassingRefusal } from './check.ts';
 export { MAX_JOINED } from './joined-messages.ts';
 export { createOvertaken } from './overtaken.ts';
-export { eventsIn, MAX_VIEWS_BYTES, type RoomNews } from './room-news.ts';
+export { eventsIn, type RoomNews } from './room-news.ts';
 export type * from './types.ts';
 
 interface FederationNeeds extends Pick<Services, 'cfg' | 'rules' | 'storage' | 'media' | 'now' | 'log'> {

@@ -1,8 +1,5 @@
 /** What happened in a room, in one request for all its people on a homeserver. */
-import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
-
-/** Of views that differ by user: each is written out there by itself, and leaves in a request of its own for an older server. */
-export const MAX_VIEWS_BYTES = 8 * 1024 * 1024;
+import { type Fields, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 export interface RoomNews {
   readonly roomId: string;
@@ -13,10 +10,17 @@ export interface RoomNews {
   readonly tell: Readonly<Record<string, readonly number[]>>;
 }
 
-/** The events, each with all that it says. */
-export const eventsIn = ({ room, events }: { room?: unknown; events?: unknown }): object[] =>
-  listOf(events)
-    .map(fieldsOf)
-    .map((event) =>
-      isFields(event.room) ? { ...event, room: { ...fieldsOf(room), ...event.room } } : event,
-    );
+/**
+ * Gives the events by their numbers, each with all that it says. Only the last view is kept: written out, those of a short request
+ * could fill the memory.
+ */
+export function eventsIn(news: RoomNews | Fields): (number: unknown) => Fields {
+  const { room, events } = fieldsOf(news);
+  let [last, view]: [unknown, Fields] = [undefined, {}];
+  return (number) => {
+    const event = fieldsOf(listOf(events)[Number(number)]);
+    if (!isFields(event.room)) return event;
+    if (number !== last) [last, view] = [number, { ...event, room: { ...fieldsOf(room), ...event.room } }];
+    return view;
+  };
+}

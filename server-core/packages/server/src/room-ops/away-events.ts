@@ -6,19 +6,15 @@ import { createTurns, HeldBytes, type HeldPart, type Owner, type Turns } from '@
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
-import {
-  CHANNEL_EVENT,
-  eventsIn,
-  type Federation,
-  MAX_VIEWS_BYTES,
-  type RoomNews,
-} from '../federation/index.ts';
+import { CHANNEL_EVENT, eventsIn, type Federation, type RoomNews } from '../federation/index.ts';
 
 /** Rooms at one server: of these an owner has a quarter, or somebody with hundreds would keep the posts of all others waiting. */
 const PLACES = { places: 64, isLong: true };
 /** In one request. The other server passes each user's event on by itself. */
 const MAX_TOLD = 5000;
 const MAX_BYTES = 256 * 1024;
+/** Of views that differ by user, with what they have in common: an older server gets each by itself. */
+const MAX_VIEWS_BYTES = 8 * 1024 * 1024;
 /** Users told at once on a server that takes events one by one only, or that is silent. */
 const AT_ONCE = 64;
 /**
@@ -121,7 +117,7 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
   const lanes = new Map<string, Lane>();
 
   async function tellEach(domain: string, lane: Lane, payer: Owner, news: RoomNews, durable: boolean) {
-    const events = eventsIn(news);
+    const event = eventsIn(news);
     async function tellOne(to: string, ev: object): Promise<void> {
       await turnOfRoom(payer);
       const bytes = shareCanonicalBytes(ev);
@@ -133,8 +129,7 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
     }
     const users = Object.entries(news.tell).values();
     async function tellNext(): Promise<void> {
-      for (const [to, numbers] of users)
-        for (const number of numbers) await tellOne(to, events[number] ?? {});
+      for (const [to, numbers] of users) for (const number of numbers) await tellOne(to, event(number));
     }
     await Promise.all(Array.from({ length: AT_ONCE }, tellNext));
   }

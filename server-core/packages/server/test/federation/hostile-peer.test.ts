@@ -73,7 +73,6 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['room-news', { events: [{ type: 'channel-post', roomId: room }], tell: { [ann]: [0] } }, 403],
     ['room-news', { events: [account], tell: { [ann]: [0, 0], [dan]: { 0: 0 } } }, 200],
     ['room-news', { events: account, tell: { [ann]: ['length'] } }, 403],
-    ['room-news', { room: { name: 'x'.repeat(2 ** 18) }, events: Array(1000).fill({ room: {} }) }, 413],
     ['no-such-route', {}, 404],
   ];
   for (const [route, body, status] of lies) {

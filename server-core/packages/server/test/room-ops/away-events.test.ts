@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { turnOf } from '@tarvesk/service/shared-loop';
+import { fieldsOf } from '@tarvesk/wire';
 import { eventsIn, type FederationPostOptions, type FederationResult } from '../../src/federation/index.ts';
 import { type AwayEvent, createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
@@ -26,8 +27,8 @@ function farServer({ takesNews = true, work = async () => void (await nextTurn()
     async federationTell(_domain, news) {
       if (!takesNews) return false;
       longest = Math.max(longest, JSON.stringify(news).length);
-      const events = eventsIn(news) as { n: string; room?: { reader: string } }[];
-      const nameOf = (number: number) => events[number]?.room?.reader ?? events[number]?.n ?? '';
+      const event = eventsIn(news);
+      const nameOf = (number: number) => String(fieldsOf(event(number).room).reader ?? event(number).n);
       await take(
         Object.entries(news.tell).flatMap(([to, numbers]) => numbers.map((n): Told => [to, nameOf(n)])),
       );

@@ -1,9 +1,9 @@
 /** The routes by which other homeservers bring messages, receipts, invitations, edits and room events. */
 import { AppError } from '@tarvesk/basics';
-import { fieldsOf, isFields, listOf } from '@tarvesk/wire';
+import { fieldsOf, listOf } from '@tarvesk/wire';
 import { createFromPeers } from '../../delivery/from-peers.ts';
-import { eventsIn, MAX_JOINED, MAX_VIEWS_BYTES } from '../../federation/index.ts';
-import { fedPost, type Routes, refuse, shortFedPost, toReply } from '../route.ts';
+import { eventsIn, MAX_JOINED } from '../../federation/index.ts';
+import { fedPost, type Routes, shortFedPost, toReply } from '../route.ts';
 
 export const deliverRoutes: Routes = (services) => {
   const fromPeers = createFromPeers(services);
@@ -35,15 +35,11 @@ export const deliverRoutes: Routes = (services) => {
     ),
     fedPost('room-news', async ({ body, fedOrigin, fedSent, turn }) => {
       const news = await body();
-      const views = listOf(news.events).filter((event) => isFields(fieldsOf(event).room));
-      // Each repeats what they have in common: a short request would fill the memory.
-      if (views.length * JSON.stringify(fieldsOf(news.room)).length > 2 * MAX_VIEWS_BYTES)
-        return refuse(413, 'Слишком большой запрос');
-      const events = eventsIn(news);
+      const event = eventsIn(news);
       for (const [to, numbers] of Object.entries(fieldsOf(news.tell)))
         for (const number of listOf(numbers)) {
           await turn();
-          await fromPeers.roomEvent({ to, ev: events[Number(number)] }, fedOrigin, fedSent);
+          await fromPeers.roomEvent({ to, ev: event(number) }, fedOrigin, fedSent);
         }
       return { ok: true };
     }),
