@@ -192,15 +192,16 @@ test('short texts for very many people on a slow server take no more room than l
   assert.equal(names.at(-1), '99');
 });
 
-for (const [who, busy] of [
-  ['a busy room', () => ['ann', 'busy']],
-  ['somebody with many rooms', (n: number) => ['eve', `busy ${n}`]],
+// Whose turn it is goes by the time that each owner has had, also in other tests.
+for (const [who, quiet, busy] of [
+  ['a busy room', ['kim', 'quiet'], () => ['kim', 'busy']],
+  ['somebody with many rooms', ['lea', 'quiet'], (n: number) => ['eve', `busy ${n}`]],
 ] as const)
   test(`${who} keeps the post of another one neither waiting nor out`, async () => {
     const far = farServer();
     // More than may wait.
     for (let n = 0; n < 40; n++) far.tell('busy', { payer: busy(n) });
-    far.tell('quiet', { payer: ['ann', 'quiet'] });
+    far.tell('quiet', { payer: quiet });
     await far.settled();
     const place = far.requests.findIndex((told) => told.some(([, name]) => name === 'quiet'));
     assert.ok(place >= 0 && place < 30, `request ${place}`);
