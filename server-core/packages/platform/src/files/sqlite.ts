@@ -134,11 +134,10 @@ export class Database {
     if (this.db.isTransaction) return work();
     // One that began by reading would fail at its first write when another thread has emptied the log since.
     this.db.exec('BEGIN IMMEDIATE');
+    let result: T;
     try {
-      const result = work();
+      result = work();
       this.db.exec('COMMIT');
-      for (const each of this.#afterwards.splice(0)) each();
-      return result;
     } catch (error) {
       this.#afterwards.length = 0;
       try {
@@ -148,6 +147,8 @@ export class Database {
       }
       throw error;
     }
+    for (const tell of this.#afterwards.splice(0)) tell();
+    return result;
   }
 
   /** For what tells others of a change: once the running transaction is committed, and never if it fails. */
