@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import type { Fields } from '@tarvesk/wire';
+import { EVENTS } from '../src/client/delivery/records.ts';
 import type { ClientEvent } from '../src/client/types/events.ts';
 import { PostOffice } from './support/post-office.ts';
 
@@ -137,6 +138,17 @@ test('what was read during a catch-up is not called "received" afterwards', asyn
       [['a'], 'read'],
       [['b'], 'received'],
     ],
+  );
+});
+
+test('a homeserver says by a receipt how far a message got, and nothing else', (t) => {
+  const { client } = device(t);
+  const told = ['server', 'received', 'read', `${BORIS}: pay to my new account`].map((status) =>
+    EVENTS.receipt({ from: BORIS, msgIds: ['m'], status }, client),
+  );
+  assert.deepEqual(
+    told.map((event) => event.kind === 'receipt' && event.status),
+    ['server', 'received', 'read', 'server'],
   );
 });
 

@@ -15,6 +15,7 @@ import { readLogin } from '../site-sign-in/login-request.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 
+const STEPS = ['server', 'received', 'read'] as const;
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
 
@@ -34,7 +35,9 @@ type Told = Exclude<InboxQueueKind, 'edit'>;
 
 export const EVENTS: Readonly<Record<Told, (rec: Fields, c: Client) => ClientEvent>> = {
   receipt(rec, c) {
-    const [from, msgIds, status] = [textOr(rec.from, null), textsOf(rec.msgIds), textOr(rec.status, '')];
+    const [from, msgIds] = [textOr(rec.from, null), textsOf(rec.msgIds)];
+    // Hosts show it beside the message, where other words would pass for those of the peer.
+    const status = STEPS.find((step) => step === rec.status) ?? 'server';
     const at = numberOr(rec.at, null);
     void c.sync.copyReceipt(from, msgIds, status, at);
     return {

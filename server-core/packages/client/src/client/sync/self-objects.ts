@@ -83,7 +83,7 @@ const readReceipt = (obj: Fields): ClientEvent => ({
   kind: 'receipt',
   from: nonEmpty(obj.peer),
   msgIds: textsOf(obj.msgIds),
-  status: textOr(obj.status, '') || 'read',
+  status: 'read',
   at: timeOf(obj),
   _selfReceipt: true,
 });

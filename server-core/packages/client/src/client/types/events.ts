@@ -208,7 +208,7 @@ interface EventFields {
 
   // Feed
   /** How far the user's own messages got at `from`: "server", his homeserver, "received" or "read". */
-  receipt: { msgIds: string[]; status: string; dev?: string };
+  receipt: { msgIds: string[]; status: 'server' | 'received' | 'read'; dev?: string };
   /** `peer`: the other side of a direct chat, or only its homeserver. */
   delete: { peer: string | null };
   'conv-purge': {
