@@ -747,7 +747,7 @@ test('one odd view of a group with a hidden past takes nobody’s keys for good'
   assert.equal(since('cid:x.org'), 1);
 });
 
-test('members whose homeserver is silent hold up nobody else’s key', async () => {
+test('members whose homeserver is silent hold up nobody else’s key, nor the text after it for long', async () => {
   const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
   const silent = Array.from({ length: 20 }, (_, n) => `user${n}:silent.org`);
   for (const client of [ann, bob]) {
@@ -767,7 +767,8 @@ test('members whose homeserver is silent hold up nobody else’s key', async () 
       return {};
     };
   });
-  void ann.rooms.issueKey(ROOM, null, 1);
+  const issued = ann.rooms.issueKey(ROOM, null, 1);
   await bob.rooms.takeWraps(ROOM, { 1: await given });
   assert.equal(await bob.rooms.sendingKey(room), ann.rooms.keys.get(ROOM, 1));
+  await issued;
 });

@@ -28,6 +28,8 @@ const BATCH = 500;
 const RECENT_MS = 600_000;
 /** A large room must not ask for the key backup with each of its members. */
 const BACKUP_EVERY_MS = 5000;
+/** A text waits no longer than this for members elsewhere: one slow homeserver would hold it up for all. They get the key later. */
+const AWAY_MS = 5000;
 /** Within this time those who are asked take turns, so that the others see the key changed already. */
 const TURN_MS = 4000;
 
@@ -203,20 +205,25 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     // A public channel's homeserver gives them to newcomers while no manager is online.
     const secrets = isChannel && c.rooms.kindOf(room.id).open && Object.fromEntries(held.slice(-BATCH));
     if (secrets) await c.rooms.post('channel/set-secret', { roomId: room.id, secrets });
-    // Managers first: one who lacks a channel's key when others ask for it would open one more epoch.
-    const managers = isChannel ? managersOf(room) : new Set<string>();
-    const first = users.filter((user) => managers.has(user));
-    const others = users.filter((user) => !managers.has(user));
     async function give(next: readonly string[]): Promise<void> {
       if (keys.length === 0) return;
       const told = await c.rooms.askAboutAll(next, maxAgeMs);
       const grants = (await inParallel(next, WORKERS, (user) => wrap(user, told[user]))).flat();
       for (const some of inChunks(grants, BATCH)) await send(some);
     }
-    for (const next of [first, ...inChunks(others, MAX_PEER_STATES)]) {
-      // A homeserver that is silent holds up its own users alone.
-      await inParallel([...Map.groupBy(next, homeOf).values()], WORKERS, give);
+    // Managers first: one who lacks a channel's key when others ask for it would open one more epoch.
+    const managers = isChannel ? managersOf(room) : new Set<string>();
+    async function giveEach(some: readonly string[]): Promise<void> {
+      const first = some.filter((user) => managers.has(user));
+      const others = some.filter((user) => !managers.has(user));
+      for (const next of [first, ...inChunks(others, MAX_PEER_STATES)]) {
+        // A homeserver that is silent holds up its own users alone.
+        await inParallel([...Map.groupBy(next, homeOf).values()], WORKERS, give);
+      }
     }
+    const isHere = (user: string): boolean => homeOf(user) === homeOf(c.userId);
+    const away = giveEach(users.filter((user) => !isHere(user)));
+    await Promise.all([giveEach(users.filter(isHere)), Promise.race([away, pause(AWAY_MS)])]);
     const { granted, total, failed } = report;
     const missed = failed.length > 0 ? `, не выдан ${failed.length}` : '';
     if (total > 0) c._log(`[gk] ключ ${keyRoom} эп.${epoch}: выдан ${granted} из ${total}${missed}`);
