@@ -102,6 +102,8 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     const { owner, bob } = await people(t);
     const { id } = await owner.client.createGroup('Двое', { gk: true });
     await owner.client.invite(id, bob.userId);
+    // Else it opens the next one a while after the connect.
+    owner.client.gkHealAll = async () => {};
     // The device that opened the epoch ended before it made the key.
     await owner.client._post('/_tarvesk/client/v1/rooms/channel/rotate', { roomId: id });
     await assert.rejects(bob.client.sendToRoom(id, 'рано'), { code: 'gk-nokey' });
