@@ -424,7 +424,7 @@ function messenger(
 
   function confirmLogin({ provider, reqId, client: site, options }: LoginRequest): void {
     const pick = (choice: number) => () => client.oauthAnswer(provider, reqId, { allow: true, choice });
-    ask(`${site.domain} (${site.name}) asks who you are. Which number does it show?`, {
+    ask(`${site.domain} asks who you are. Which number does it show?`, {
       ...Object.fromEntries(options.map((number) => [`${number}`, pick(number)])),
       'It was not me': () => client.oauthAnswer(provider, reqId, { allow: false }),
     });

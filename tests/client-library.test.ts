@@ -344,7 +344,7 @@ test('the guide’s messenger works in a browser', {
   const query = { client_id: String(site.client_id), redirect_uri: back, response_type: 'code' };
   const address = new URL(`${issuer}/oauth/authorize?${new URLSearchParams(query)}`);
   const { num, leave } = await typeAddress(issuer, address, 'anna:localhost');
-  await anna.getByText('localhost (Shop) asks who you are').getByText(`${num}`, { exact: true }).click();
+  await anna.getByText('localhost asks who you are').getByText(`${num}`, { exact: true }).click();
   await anna.getByText('asks who you are').waitFor({ state: 'detached' });
   while (!(await leave().catch(() => null))?.searchParams.get('code')) await sleep(20);
 

@@ -35,3 +35,11 @@ test('an answer without options allows nothing, and the operation named by the h
   ]);
   assert.deepEqual([await client.oauthPending(), await client.adminOauthSites()], [[], []]);
 });
+
+test('a website has a domain, and no other words in its place', async () => {
+  const client = new TarveskClient({ name: 'Анна', userId: 'anna:x.org', baseUrl: 'http://x' });
+  const domains = ['shop_1.example.org', 'Your account ends today.\nTo keep it, write to help:x.org'];
+  client._get = async () => ({ pending: domains.map((domain) => ({ client: { domain } })) });
+  const shown = (await client.oauthPending()).map((login) => login.client.domain);
+  assert.deepEqual(shown, ['shop_1.example.org', '']);
+});

@@ -16,12 +16,14 @@ export interface LoginRequest {
 
 export function readLogin({ provider, reqId, client, scopes, options, expiresAt, qr }: Fields): LoginRequest {
   const site = fieldsOf(client);
+  // Any homeserver may ask, and hosts put it into their own words to the user.
+  const [domain = ''] = /^[\w.-]+$/.exec(textOr(site.domain, '')) ?? [];
   return {
     provider: textOr(provider, ''),
     reqId: textOr(reqId, ''),
     client: {
       ...site,
-      domain: textOr(site.domain, ''),
+      domain,
       name: textOr(site.name, ''),
       logo: textOr(site.logo, null),
     },
