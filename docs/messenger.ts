@@ -711,10 +711,11 @@ async function start(): Promise<void> {
       await signIn(client, password.value, phrase.value, { neverSendPassword, inviteCode });
     } catch (error) {
       if (errorCode(error) !== 'password-would-travel') throw error;
-      ask('This account is so old that the homeserver has to see your password once. Do you trust it?', {
-        Yes: () => enter(false),
-        No: async () => {},
-      });
+      // That the account is so old is the homeserver's word alone.
+      ask(
+        'The homeserver asks for your password itself, and could read all your messages with it. Only very old accounts need that, and never a new one.',
+        { 'Send it': () => enter(false), Stop: async () => {} },
+      );
       return;
     }
     form.remove();
