@@ -251,22 +251,28 @@ test('who reads only the edit of a message gets the time of its writing, whichev
   assert.deepEqual(times, [writtenAt, writtenAt]);
 });
 
-test('a restored backup gets back what its device did after it was made', async () => {
-  const restored = TarveskClient.fromState({ ...phone.serializeState(), cursor: 2, ackSeq: 2 });
-  office.connect(restored);
-  restored.persistHook = () => {};
-  for (const period of ['1d', '7d']) await phone.setContactRetention(BORIS, period);
-  office.read(tablet);
-  restored.link.handleFrame(JSON.stringify({ type: 'ready', ack: 3 }));
-  for (const [n, envelope] of office.posted.slice(-2).entries()) {
-    restored.delivery.takeRow({ envelope, seq: n + 3, at: 1 });
-  }
-  const periods = office.events.get(restored)?.filter(({ kind }) => kind === 'retention');
-  assert.deepEqual(
-    periods?.map(({ seq }) => seq),
-    [3],
-  );
-});
+for (const road of ['live link', 'inbox'])
+  test(`a restored backup gets back what its device did after it was made, by the ${road}`, async () => {
+    const restored = TarveskClient.fromState({ ...phone.serializeState(), cursor: 2, ackSeq: 2 });
+    office.connect(restored);
+    restored.persistHook = () => {};
+    for (const period of ['1d', '7d']) await phone.setContactRetention(BORIS, period);
+    office.read(tablet);
+    const messages = office.posted.slice(-2).map((envelope, n) => ({ envelope, seq: n + 3, at: 1 }));
+    let events = office.events.get(restored);
+    if (road === 'inbox') {
+      restored._get = async () => ({ messages, head: 4, ack: 3 });
+      events = await restored.receive();
+    } else {
+      restored.link.handleFrame(JSON.stringify({ type: 'ready', ack: 3 }));
+      for (const row of messages) restored.delivery.takeRow(row);
+    }
+    const periods = events?.filter(({ kind }) => kind === 'retention');
+    assert.deepEqual(
+      periods?.map(({ seq }) => seq),
+      [3],
+    );
+  });
 
 test('receipts are copied once, and only those that say "read"', async () => {
   const posted = office.posted.length;

@@ -69,7 +69,8 @@ export function decodeRow(
   { envelope, seq, at }: FeedRow,
   options: DecodeOptions | null = null,
 ): ClientEvent {
-  const item = Object.assign(c.inbound.decode(envelope, false, { ...options, at }), { seq, at });
+  const restored = c.delivery.position.isRestored(seq);
+  const item = Object.assign(c.inbound.decode(envelope, false, { ...options, restored, at }), { seq, at });
   if (item.error) item._env = envelope;
   judgeRow(c, item);
   return item;
@@ -89,7 +90,7 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
         if (inOrder) c.delivery.track({ seq });
         return repeated(seq);
       }
-      const item = decodeRow(c, row, { history, restored: c.delivery.position.isRestored(seq) });
+      const item = decodeRow(c, row, { history });
       if (isOutlived(item)) item._ignore = true;
       if (!item.error) c.envelopes.markSeen(envelope);
       if (!item.error && spendsKey(envelope)) c.delivery.commits.batch().spent++;

@@ -69,6 +69,7 @@ export function inboxPages(c: Client): InboxPages {
     // Not the homeserver's word: taken for an empty inbox, it would have live rows overtake what still waits there.
     if (!Array.isArray(reply.messages)) throw new RequestError('Сервер не прислал входящих', 'server-error');
     const confirmed = numberOr(reply.ack, 0);
+    c.delivery.position.noteConfirmed(confirmed);
     // What was deleted at the end of the feed had its positions all the same.
     const end = Math.max(numberOr(reply.head, since), confirmed);
     if (since > end) {
