@@ -81,5 +81,6 @@ test('an installed homeserver updates itself, and its people notice nothing', as
     (texts) => texts.includes('after the update'),
   );
   assert.deepEqual(bob.texts(), [...said, 'after the update']);
-  assert.deepEqual(server.exits, [0]);
+  // A service with `Restart=on-failure` starts nothing that ended with 0.
+  assert.deepEqual(server.exits, [3]);
 });

@@ -2,6 +2,9 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
+/** Ends the old release. Not 0: many services start only that program again which has failed. */
+export const RESTART_EXIT_CODE = 3;
+
 export interface Profile {
   /** What a service starts, seen from the release's folder. */
   readonly entry: string;
@@ -13,8 +16,6 @@ export interface Profile {
   readonly starts: number;
   /** How long it must have run to be kept. */
   readonly confirmMs: number;
-  /** Tells the service manager to start the program again. */
-  readonly exitCode: number;
   /** Set to "0", this variable leaves updates and their trial alone. */
   readonly off?: string;
   /** Whether the release before goes once the new one is kept. */
@@ -32,7 +33,6 @@ export const HOMESERVER: Profile = {
   counter: 'attempts',
   starts: 4,
   confirmMs: 60_000,
-  exitCode: 0,
   cleansUp: true,
   tag: '[homeserver] [autoupdate] ',
   texts: {
@@ -46,7 +46,6 @@ const nodeRules = {
   counter: 'boots',
   starts: 3,
   confirmMs: 120_000,
-  exitCode: 3,
   cleansUp: false,
   tag: '[update] ',
   texts: {

@@ -8,7 +8,7 @@ import { rmForce } from '../force-remove.ts';
 import { takenBack } from '../history.ts';
 import { installRelease } from '../install.ts';
 import { nextDelay } from '../next-check.ts';
-import { HOMESERVER } from '../profiles.ts';
+import { HOMESERVER, RESTART_EXIT_CODE } from '../profiles.ts';
 import { undoHalfInstalled } from '../start/guard.ts';
 import { confirmWhenWorking, isOnTrial } from '../trial.ts';
 import { checkMirrors, type UpdateCandidate } from './check.ts';
@@ -147,7 +147,7 @@ export function startAutoUpdate({
     } catch {
       // The new release is in place: the restart has to come in any case.
     }
-    setTimeout(() => exit(HOMESERVER.exitCode), EXIT_AFTER_MS);
+    setTimeout(() => exit(RESTART_EXIT_CODE), EXIT_AFTER_MS);
   }
 
   /** True when the process is about to end. */
