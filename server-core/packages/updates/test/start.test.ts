@@ -55,7 +55,7 @@ for (const [what, main, named] of [
     for (let count = 0; count < HOMESERVER.starts; count++) assert.notEqual(start().said, '1 runs');
     assert.deepEqual(start(), {
       said: '[homeserver] [autoupdate] новая версия 2 не поднимается (попыток: 4) → ОТКАТ на предыдущую',
-      status: 0,
+      status: 3,
     });
     rmSync(join(app, 'start.mjs'));
     assert.deepEqual(treeOf(app), old);
