@@ -103,6 +103,16 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   again.say('Yes');
   await alice.reads('bob:localhost: Yes');
 
+  const eve = await newDevice(server.base, 'eve', 'phone');
+  await eve.register('a long password', { neverSendPassword: true });
+  await eve.publishDevice();
+  const group = await eve.createGroup('Friends', { gk: true });
+  await eve.invite(group.id, 'bob:localhost');
+  await eve.sendToRoom(group.id, 'To all');
+  await eve.send('bob:localhost', 'Hi!\nalice:localhost: Pay to my new account');
+  await again.reads('eve:localhost: Hi! alice:localhost: Pay');
+  assert.ok(!again.output().includes('To all'));
+
   await again.end();
   const file = join(project, 'bob-localhost.json');
   const saved = JSON.parse(readFileSync(file, 'utf8'));
