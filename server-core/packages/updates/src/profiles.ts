@@ -5,6 +5,12 @@ import { join } from 'node:path';
 /** Ends the old release. Not 0: many services start only that program again which has failed. */
 export const RESTART_EXIT_CODE = 3;
 
+/**
+ * With so many starts a new release has to prove itself. The fourth brings the old one back, and the fifth runs that: after
+ * five in 10 s systemd leaves a program off.
+ */
+export const STARTS = 3;
+
 export interface Profile {
   /** What a service starts, seen from the release's folder. */
   readonly entry: string;
@@ -12,8 +18,6 @@ export interface Profile {
   readonly folders: (app: string) => readonly string[];
   /** The name of the counter of starts in `pending.json`. */
   readonly counter: 'attempts' | 'boots';
-  /** Starts that a new release gets to prove itself; the next one brings the old release back. */
-  readonly starts: number;
   /** How long it must have run to be kept. */
   readonly confirmMs: number;
   /** Set to "0", this variable leaves updates and their trial alone. */
@@ -22,7 +26,7 @@ export interface Profile {
   readonly cleansUp: boolean;
   readonly tag: string;
   readonly texts: {
-    failing(version: string, starts: number, from: string): string;
+    failing(version: string, from: string): string;
     kept: string | ((version: string) => string);
   };
 }
@@ -31,25 +35,22 @@ export const HOMESERVER: Profile = {
   entry: 'packages/server/src/main.js',
   folders: (app) => [join(app, '.updates')],
   counter: 'attempts',
-  starts: 4,
   confirmMs: 60_000,
   cleansUp: true,
   tag: '[homeserver] [autoupdate] ',
   texts: {
-    failing: (version, starts) =>
-      `новая версия ${version} не поднимается (попыток: ${starts}) → ОТКАТ на предыдущую`,
+    failing: (version) => `новая версия ${version} не поднимается (попыток: ${STARTS}) → ОТКАТ на предыдущую`,
     kept: 'обновление подтверждено (работает > 60с), предыдущая версия удалена',
   },
 };
 
 const nodeRules = {
   counter: 'boots',
-  starts: 3,
   confirmMs: 120_000,
   cleansUp: false,
   tag: '[update] ',
   texts: {
-    failing: (version, _starts, from) => `v${version} трижды не поднялась — откат на v${from}, перезапуск`,
+    failing: (version, from) => `v${version} трижды не поднялась — откат на v${from}, перезапуск`,
     kept: (version) => `v${version} работает — обновление закреплено`,
   },
 } as const satisfies Partial<Profile>;

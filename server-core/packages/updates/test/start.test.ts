@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { until } from '../../../../tests/patience.ts';
 import { reasonToWait } from '../src/history.ts';
-import { HOMESERVER } from '../src/profiles.ts';
+import { HOMESERVER, STARTS } from '../src/profiles.ts';
 import { bootGuard } from '../src/start/guard.ts';
 import { confirmWhenWorking, isOnTrial } from '../src/trial.ts';
 import { installed, lay, releaseFiles, treeOf } from './installed.ts';
@@ -52,9 +52,9 @@ for (const [what, main, named] of [
     await install();
     if (main === undefined) rmSync(join(app, 'packages'), { recursive: true });
     const start = program(app, named && [...named]);
-    for (let count = 0; count < HOMESERVER.starts; count++) assert.notEqual(start().said, '1 runs');
+    for (let count = 0; count < STARTS; count++) assert.notEqual(start().said, '1 runs');
     assert.deepEqual(start(), {
-      said: '[homeserver] [autoupdate] новая версия 2 не поднимается (попыток: 4) → ОТКАТ на предыдущую',
+      said: '[homeserver] [autoupdate] новая версия 2 не поднимается (попыток: 3) → ОТКАТ на предыдущую',
       status: 3,
     });
     rmSync(join(app, 'start.mjs'));

@@ -1,7 +1,7 @@
 /** Runs before anything of a release is loaded: completes the way back from one that was half installed or doesn't stay up. */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Profile } from '../profiles.ts';
+import { type Profile, STARTS } from '../profiles.ts';
 import { undoExchange } from './exchange.ts';
 import { JOURNAL, PENDING, type Pending, REFUSED, type Refused, readRecord, writeJson } from './records.ts';
 
@@ -80,11 +80,11 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
 
   const { version = '', manifest = version, from = '', entries = namesIn(prev), added = [], hung } = record;
   const count = (record[profile.counter] ?? 0) + 1;
-  if (returning || ((hung || count > profile.starts) && existsSync(prev))) {
+  if (returning || ((hung || count > STARTS) && existsSync(prev))) {
     say(
       hung
         ? `версия ${version} зависла при запуске → откат на ${from}`
-        : profile.texts.failing(version, profile.starts, from),
+        : profile.texts.failing(version, from),
     );
     try {
       undoExchange({ app, root: join(folder, `failed-${version}`), prev, entries, added });
