@@ -747,7 +747,7 @@ test('one odd view of a group with a hidden past takes nobody’s keys for good'
   assert.equal(since('cid:x.org'), 1);
 });
 
-test('members whose homeserver is silent hold up nobody else’s key, nor the text after it for long', async () => {
+test('members whose homeserver is silent hold up nobody else’s key, nor the text after it for long', async (t) => {
   const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
   const silent = Array.from({ length: 20 }, (_, n) => `user${n}:silent.org`);
   for (const client of [ann, bob]) {
@@ -767,8 +767,17 @@ test('members whose homeserver is silent hold up nobody else’s key, nor the te
       return {};
     };
   });
-  const issued = ann.rooms.issueKey(ROOM, null, 1);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let isOver = false;
+  const issued = ann.rooms.issueKey(ROOM, null, 1).then(() => {
+    isOver = true;
+  });
   await bob.rooms.takeWraps(ROOM, { 1: await given });
   assert.equal(await bob.rooms.sendingKey(room), ann.rooms.keys.get(ROOM, 1));
+  // One that is only slow has answered by then, and its members read the text at once.
+  t.mock.timers.tick(15_000);
+  await settled();
+  assert.equal(isOver, false);
+  t.mock.timers.tick(15_000);
   await issued;
 });

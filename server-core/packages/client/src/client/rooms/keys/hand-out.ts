@@ -28,8 +28,11 @@ const BATCH = 500;
 const RECENT_MS = 600_000;
 /** A large room must not ask for the key backup with each of its members. */
 const BACKUP_EVERY_MS = 5000;
-/** A text waits no longer than this for members elsewhere: one slow homeserver would hold it up for all. They get the key later. */
-const AWAY_MS = 5000;
+/**
+ * One homeserver must not hold up a text for longer. Before that its members wait with it: without the key they all ask for it,
+ * and get none from an app that was closed once the text was sent.
+ */
+const AWAY_MS = 30_000;
 /** Within this time those who are asked take turns, so that the others see the key changed already. */
 const TURN_MS = 4000;
 
