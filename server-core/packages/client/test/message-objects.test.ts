@@ -51,6 +51,18 @@ for (const [name, obj, env, wanted] of [
     { attachment: { ...blob, origin: 'z.org', _origin: 'z.org' } },
   ],
   [
+    'a program that looks like a document',
+    { ...blob, filename: 'Invoice_\u202Efdp.exe' },
+    { from: BORIS, roomId: ROOM },
+    { attachment: { ...blob, filename: 'Invoice_fdp.exe', _origin: 'y.org' } },
+  ],
+  [
+    'a card that leads to a script',
+    { t: 'text', body: 'x', preview: { url: 'javascript:steal()', title: 'Photos' } },
+    undefined,
+    { preview: { title: 'Photos' } },
+  ],
+  [
     'a gift',
     { t: 'gift', anim },
     undefined,

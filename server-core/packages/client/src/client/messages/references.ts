@@ -100,17 +100,24 @@ const ATTACHMENT = {
   dur: 'number',
 } as const;
 
+/** In "x\u202Efdp.exe" the end is read backwards: a program would pass for a document. */
+const DIRECTIONS = /\p{Bidi_Control}/gu;
+
 /** The file of a message, for `fetchAttachment`. */
 export const attachmentOf = (obj: Fields, from: string) => ({
   ...typed(obj, ATTACHMENT),
+  ...(typeof obj.filename === 'string' && { filename: obj.filename.replace(DIRECTIONS, '') }),
   mediaId: textOr(obj.mediaId, ''),
   key: textOr(obj.key, ''),
   nonce: textOr(obj.nonce, ''),
   _origin: nonEmpty(obj.origin) ?? nonEmpty(homeOf(from)),
 });
 
+/** Hosts lead there by a click: a script in place of the address would read the keys in their page. */
+const pageOf = (url: unknown): string | undefined => /^https?:.*/is.exec(textOr(url, ''))?.[0];
+
 export const cardOf = (card: unknown): LinkPreviewCard | null =>
-  isFields(card) ? typed(card, { url: 'string', title: 'string' }) : null;
+  isFields(card) ? typed({ ...card, url: pageOf(card.url) }, { url: 'string', title: 'string' }) : null;
 
 export const sentCopy = (inner: unknown): SentCopy | null =>
   isFields(inner) ? typed(inner, { t: 'string', msgId: 'string', body: 'string', sts: 'number' }) : null;
