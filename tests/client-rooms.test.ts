@@ -98,6 +98,26 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     );
   });
 
+  test('a room’s picture comes once, and anew when it was changed', async (t) => {
+    const { owner, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Двое', { gk: true });
+    await owner.client.invite(id, bob.userId);
+    const { get } = bob.client.rooms;
+    for (const data of ['AAAA', 'BBBB', null]) {
+      const avatar = data && { mime: 'image/png', data };
+      await owner.client.setRoomProfile(id, { avatar });
+      assert.deepEqual((await bob.client.getRoom(id)).avatar, avatar);
+      const replies: Json[] = [];
+      bob.client.rooms.get = async (...question) => {
+        const reply = await get(...question);
+        replies.push(reply);
+        return reply;
+      };
+      assert.deepEqual((await bob.client.getRoom(id)).avatar, avatar);
+      assert.equal(replies[0]?.avatar, null);
+    }
+  });
+
   test('an epoch that nobody has the key of is followed by the next one', async (t) => {
     const { owner, bob } = await people(t);
     const { id } = await owner.client.createGroup('Двое', { gk: true });

@@ -1,5 +1,5 @@
 /** Reads and changes rooms, one request each. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, BoundedMap } from '@tarvesk/basics';
 import type { GroupLockRecord } from '@tarvesk/crypto';
 import {
   CLIENT,
@@ -95,10 +95,20 @@ export interface RoomRequests {
   syncAppLock(): Promise<void>;
 }
 
+/** Each may have 700 KB. */
+const MAX_PICTURES = 20;
+
 export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
+  /** Of the rooms that were looked at last: on a slow line a text would wait for its room's picture each time. */
+  const pictures = new BoundedMap<string, Pick<Fields, 'avatar' | 'avatarTag'>>({ max: MAX_PICTURES });
+
   return {
     async getRoom(roomId) {
-      const room = c.rooms.viewOf(roomId, await c.rooms.get('get', { roomId }));
+      const held = pictures.get(roomId);
+      const reply = await c.rooms.get('get', { roomId, ...(held && { avatarTag: held.avatarTag }) });
+      const { avatar, avatarTag } = held && held.avatarTag === reply.avatarTag ? held : reply;
+      if (avatarTag) pictures.set(roomId, { avatar, avatarTag });
+      const room = c.rooms.viewOf(roomId, { ...reply, avatar });
       c.rooms.showReaders(room);
       return room;
     },

@@ -1,4 +1,6 @@
 /** Coming into a room and going out of it, on one's own or on somebody's invitation. */
+import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
+import { sha256 } from '@tarvesk/crypto/primitives';
 import {
   addParticipant,
   canInvite,
@@ -42,10 +44,14 @@ const roomFullRefusal = (advice: string) =>
   refuse(403, `Группа заполнена (${oldGroupMax()}). ${advice} — тогда потолка нет`, 'room-full');
 
 export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => ({
-  get: read(async ({ room, me, isPart }) => {
+  get: read(async ({ room, me, isPart, params }) => {
     const isShown = isPart || room.privacy === 'public';
     const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
-    return ok({ ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) });
+    const view = { ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) };
+    if (!view.avatar) return ok(view);
+    // Devices look at the room before each text. A picture that they hold would be nearly all of the answer.
+    const avatarTag = bytesToHex(sha256(utf8(JSON.stringify(view.avatar))));
+    return ok({ ...view, avatarTag, ...(params.avatarTag === avatarTag && { avatar: null }) });
   }),
 
   join: change(({ room, me, isPart, params, joinToken, after, beforeAnswer }) => {
