@@ -422,12 +422,14 @@ function messenger(
     location.reload();
   }
 
-  function confirmLogin({ provider, reqId, client: site, options }: LoginRequest): void {
+  function confirmLogin({ provider, reqId, client: site, options, expiresAt }: LoginRequest): void {
     const pick = (choice: number) => () => client.oauthAnswer(provider, reqId, { allow: true, choice });
-    ask(`${site.domain} asks who you are. Which number does it show?`, {
+    const hide = ask(`${site.domain} asks who you are. Which number does it show?`, {
       ...Object.fromEntries(options.map((number) => [`${number}`, pick(number)])),
       'It was not me': () => client.oauthAnswer(provider, reqId, { allow: false }),
     });
+    // Answered on another device, or too late, it takes no answer any more. Strangers can ask ten times a minute.
+    setTimeout(hide, expiresAt - client.nowMs());
   }
 
   let hideWords = () => {};

@@ -358,6 +358,14 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText('asks who you are').waitFor({ state: 'detached' });
   while (!(await leave().catch(() => null))?.searchParams.get('code')) await sleep(20);
 
+  // It may have been answered elsewhere, or not be his.
+  await phone.clock.install();
+  await typeAddress(issuer, address, 'boris:localhost');
+  const question = phone.getByText('localhost asks who you are');
+  await question.waitFor();
+  await phone.clock.fastForward('02:00');
+  await question.waitFor({ state: 'detached', timeout: 30_000 });
+
   // Nobody else has what he wrote on the train: he stays, since the browser says no for him.
   await phone.route('**/client/v1/send*', (route) => route.abort());
   await phone.fill('[name=text]', 'A tunnel');
