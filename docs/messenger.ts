@@ -465,6 +465,11 @@ function messenger(
         'That is right': settle,
         'Nobody gets it until I choose': () => client.legacyOff().then(settle),
       });
+    // A homeserver can hide an account from a new device, and show others in the places of the user's friends.
+    else if (event === 'new-account')
+      ask(`${name} is a new account. If you have used it before, write nothing here: others may read it.`, {
+        'I am new here': settle,
+      });
     else askWhoItWas();
   }
 
@@ -473,7 +478,8 @@ function messenger(
   /** One question for all that has happened to the account: after several answers he would have several new phrases. */
   function askWhoItWas(): void {
     hideDoubts();
-    const open = [...warnings].filter(({ event }) => !['key-changed', 'trustees-changed'].includes(event));
+    const apart = ['key-changed', 'trustees-changed', 'new-account'];
+    const open = [...warnings].filter(({ event }) => !apart.includes(event));
     if (open.length === 0) return;
     const settle = async () => {
       for (const warning of open) warnings.delete(warning);
@@ -657,13 +663,17 @@ function messenger(
   attempt(resume);
 }
 
-/** An account that has this name is signed in to; with its recovery phrase the password becomes its new one. */
+/**
+ * An account that has this name is signed in to; with its recovery phrase the password becomes its new one. True: the homeserver
+ * knew no keys of it.
+ */
 async function signIn(
   client: TarveskClient,
   password: string,
   phrase: string,
   options: { neverSendPassword: boolean; inviteCode: string },
-) {
+): Promise<boolean> {
+  let isNew = !phrase;
   if (phrase) await client.recoverBySeed(phrase, password, options);
   else
     try {
@@ -680,8 +690,10 @@ async function signIn(
       const { keysRestored } = await client.login(password, options);
       if (keysRestored === false)
         throw Object.assign(new Error('see recoverBySeed'), { code: 'keys-missing' });
+      isNew = !keysRestored;
     }
   await client.publishDevice();
+  return isNew;
 }
 
 async function start(): Promise<void> {
@@ -708,9 +720,11 @@ async function start(): Promise<void> {
     const client = own
       ? TarveskClient.fromState({ ...own.state, ...address })
       : await new TarveskClient({ name: userId, userId, deviceId: crypto.randomUUID(), ...address }).init();
+    const warnings = new Set<Warning>();
     try {
       const inviteCode = invite.value.trim();
-      await signIn(client, password.value, phrase.value, { neverSendPassword, inviteCode });
+      const isNew = await signIn(client, password.value, phrase.value, { neverSendPassword, inviteCode });
+      if (isNew) warnings.add({ event: 'new-account', name: userId });
     } catch (error) {
       if (errorCode(error) !== 'password-would-travel') throw error;
       // That the account is so old is the homeserver's word alone.
@@ -721,7 +735,7 @@ async function start(): Promise<void> {
       return;
     }
     form.remove();
-    messenger(client, own ?? { messages: [] });
+    messenger(client, own ?? { messages: [], warnings });
   }
   form.onsubmit = (event) => {
     event.preventDefault();

@@ -232,6 +232,8 @@ test('the guide’s messenger works in a browser', {
   };
   const [anna, boris] = await Promise.all([open('anna', 'boris'), open('boris', 'anna')]);
   const line = (page: typeof anna, text: string) => page.locator('li', { hasText: text });
+  const newcomer = 'I am new here';
+  await anna.getByText(newcomer).click();
 
   await anna.fill('[name=text]', 'Hello');
   await anna.press('[name=text]', 'Enter');
@@ -253,6 +255,7 @@ test('the guide’s messenger works in a browser', {
   const phone = await open('boris', 'anna');
   await phone.click('#older');
   await line(phone, 'Good morning').waitFor();
+  assert.equal(await phone.getByText(newcomer).count(), 0);
   await phone.setInputFiles('[name=file]', {
     name: 'cat.png',
     mimeType: 'image/png',
