@@ -733,6 +733,22 @@ test('a missing epoch is asked for once, however often the key changes', async (
   assert.equal(asked, 1);
 });
 
+test('a key that nobody has is asked for more and more rarely, until another one comes', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
+  const client = await person('ann');
+  let asked = 0;
+  client.rooms.post = async () => ({ asked: ++asked });
+  async function askedWithin(seconds: number): Promise<number> {
+    asked = 0;
+    for (let second = 0; second < seconds; second++, t.mock.timers.tick(1000))
+      await client.requestChannelKeys(ROOM);
+    return asked;
+  }
+  assert.deepEqual([await askedWithin(20), await askedWithin(600)], [2, 7]);
+  client.rooms.keys.put(ROOM, '1', KEY);
+  assert.equal(await askedWithin(20), 2);
+});
+
 test('one odd view of a group with a hidden past takes nobody’s keys for good', async () => {
   const { userId, rooms } = await person('ann');
   const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1, members: [userId, 'bob:x.org'] };

@@ -2,7 +2,8 @@
 import { AppError, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';
-import { mayRun } from '../../../util/throttle.ts';
+import { setNewest } from '../../../util/newest.ts';
+import { isRecent } from '../../../util/throttle.ts';
 import { withoutToken } from '../../links.ts';
 import type { Client } from '../../types/client.ts';
 import { isPublicChannel, isSharedKeyGroup, type RoomView, roomView } from '../room-view.ts';
@@ -11,6 +12,9 @@ import type { EpochKeys } from './key-store.ts';
 import { newestEpochs } from './wraps.ts';
 
 const REQUEST_EVERY_MS = 8000;
+/** Each answer has the texts read once more, which ask again: as long as nobody brings a new key, the pause grows up to this. */
+const LONGEST_PAUSE_MS = 120_000;
+const MAX_ROOMS = 1000;
 /** A homeserver that was restored passes over more epochs than a member can have missed. */
 const RESTORED = 10_000;
 
@@ -42,7 +46,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   const publicChannels = new Map<string, boolean>();
   /** Rooms whose newest key was sealed for account keys that this user has lost. */
   const outdated = new Set<string>();
-  const requestedAt = new Map<string, number>();
+  /** By room, with the number of keys that were held then. */
+  const requests = new Map<string, { readonly at: number; readonly held: number; readonly pauseMs: number }>();
   /** Rooms for whose keys was asked when nobody heard it. */
   const unheard = new Set<string>();
   /** Rooms, with an epoch before which one is missing that was asked for. */
@@ -113,7 +118,13 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     ensureChannelKeys: (roomId) => once(roomId, () => load(roomId)),
 
     async requestChannelKeys(roomId) {
-      if (!mayRun(requestedAt, roomId, REQUEST_EVERY_MS)) return;
+      const held = Object.keys(c.rooms.keys.of(roomId)).length;
+      const last = requests.get(roomId);
+      const wasInVain = last?.held === held;
+      const pauseMs = wasInVain ? last.pauseMs : REQUEST_EVERY_MS;
+      if (last && isRecent(last.at, pauseMs)) return;
+      const next = wasInVain ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : pauseMs;
+      setNewest(requests, roomId, { at: Date.now(), held, pauseMs: next }, MAX_ROOMS);
       await askPeople(roomId);
       if (unheard.has(roomId)) c.duties.doSoon('roomKeys');
     },
