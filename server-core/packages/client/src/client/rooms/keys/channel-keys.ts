@@ -47,7 +47,10 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   /** Rooms whose newest key was sealed for account keys that this user has lost. */
   const outdated = new Set<string>();
   /** By room, with the number of keys that were held then. */
-  const requests = new Map<string, { readonly at: number; readonly held: number; readonly pauseMs: number }>();
+  const requests = new Map<
+    string,
+    { readonly at: number; readonly held: number; readonly pauseMs: number }
+  >();
   /** Rooms for whose keys was asked when nobody heard it. */
   const unheard = new Set<string>();
   /** Rooms, with an epoch before which one is missing that was asked for. */
