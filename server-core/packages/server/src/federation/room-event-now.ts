@@ -6,7 +6,10 @@ import { BEFORE_JOURNAL, seesPost } from '../sections/index.ts';
 import type { Store } from '../store/index.ts';
 import { CHANNEL_EVENT, INVITE } from './attempt.ts';
 
-export type RoomsNow = Pick<Store, 'getRoom' | 'getChannelPost' | 'commentGet'>;
+export type RoomsNow = Pick<
+  Store,
+  'getRoom' | 'getChannelPost' | 'commentGet' | 'commentCount' | 'reactionSummary'
+>;
 
 /** The room, as long as the user is part of it. */
 function roomOf(store: RoomsNow, roomId: unknown, userId: unknown): RoomRecord | null {
@@ -27,6 +30,14 @@ function textNow(store: RoomsNow, { type, roomId, post }: Fields): object | null
   return found && found.sec === sec ? found : null;
 }
 
+/** How many have reacted or commented by now: newer events may have come before this one. */
+function countsNow(store: RoomsNow, { type, roomId, msgId, thread, count }: Fields): object {
+  if (count !== undefined) return { count: store.commentCount(asText(roomId), asText(thread)) };
+  if (type !== 'channel-reaction') return {};
+  const { counts, paid } = store.reactionSummary(asText(roomId), asText(msgId));
+  return { counts, paid };
+}
+
 function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
   const room = roomOf(store, ev.roomId, to);
   // Who has been let in again since would leave once more.
@@ -37,9 +48,10 @@ function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
   if (!about) return ev;
   const place = store.getChannelPost(asText(ev.roomId), about)?.post ?? BEFORE_JOURNAL;
   if (!room || !seesPost(room, asText(to), place)) return null;
-  if (!msgId) return ev;
+  const event = { ...ev, ...countsNow(store, ev) };
+  if (!msgId) return event;
   const post = textNow(store, ev);
-  return post && { ...ev, post };
+  return post && { ...event, post };
 }
 
 /**

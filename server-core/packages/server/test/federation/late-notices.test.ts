@@ -204,12 +204,18 @@ test('what waited of a room’s journal arrives as it stands now, or not at all'
   for (const msgId of ['kept', 'deleted']) await run('channel-post', msgId);
   await run('channel-edit', 'kept', 'bb');
   await run('channel-delete', 'deleted');
+  for (const emoji of ['🔥', '👍']) {
+    await home.rooms.roomOp('channel-react', owner, { roomId, msgId: 'kept', emoji });
+    await home.rooms.eventsSettled();
+  }
   await home.rooms.eventsSettled();
   await home.postsSettled();
   await peer.listen();
   await home.drainOutbox();
-  const posts = peer.frames.flatMap(({ type, post }) => (/^channel-/.test(type) ? [post as Fields] : []));
+  const posts = peer.frames.flatMap(({ post }) => (post ? [post as Fields] : []));
   assert.deepEqual(new Set(posts.map(({ msgId, ct }) => `${msgId} ${ct}`)), new Set(['kept bb']));
+  const reactions = peer.framesOf(bob, 'channel-reaction').map(({ counts }) => counts);
+  assert.deepEqual(reactions, Array(2).fill({ '🔥': 1, '👍': 1 }));
 });
 
 test('what waits for the members of a silent server takes little room, and arrives whole', async (t) => {
