@@ -191,9 +191,12 @@ export function createSending(needs: SendingNeeds) {
 
   /** Servers that are told of one event for one user at a time only: older releases. */
   const single = peerNotes(HOUR_MS, now);
-  /** False when each event has to go by itself, if only into the outbox. */
+  /**
+   * False when each event has to go by itself, if only into the outbox. What still waits there holds up no new one: of a lively
+   * group it would never come to an end.
+   */
   async function federationTell(domain: string, news: RoomNews): Promise<boolean> {
-    if (road.isBlocked(domain) || single.has(domain)) return false;
+    if ((road.isBlocked(domain) && !road.isHeld(domain)) || single.has(domain)) return false;
     // Signed and sent are the same bytes.
     for (const part of [news.events, news.room ?? {}]) shareCanonicalBytes(part);
     const { ok, status } = await federationPost(domain, ROOM_NEWS, news, { queue: false });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { curEpoch, mailboxOf, msgIdOf } from '@tarvesk/network';
+import { fieldsOf } from '@tarvesk/wire';
 import { type DropNode, dropNode, type Manners } from '../../../../../tests/drop-node.ts';
 import { serve } from '../../../../../tests/ports.ts';
 import { sealPacket } from '../../src/deaddrop-fed/seal.ts';
@@ -212,6 +213,42 @@ test('through a proxy that lets only federation through, messages on nodes still
   home.cfg.resolver = { ...resolver, 'peer.test': url };
   await home.drainOutbox();
   assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2']);
+});
+
+test('people on a server that is back hear at once what a group writes, while older news of it still goes out', async (t) => {
+  const { resolver, nodes, home, peer, ann, bob, block } = await twoServers(t);
+  const { id: roomId } = await home.rooms.createRoom(ann, { type: 'group', gk: true });
+  await home.rooms.roomOp('invite', ann, { roomId, userId: bob });
+  const write = (msgId: string) =>
+    home.rooms.roomOp('channel-post', ann, { roomId, msgId, epoch: 1, ct: 'ab', nonce: 'cd' });
+  const heard = () => peer.framesOf(bob, 'channel-post').map(({ post }) => fieldsOf(post).msgId);
+  const way = resolver['peer.test'];
+  const slow = Promise.withResolvers<void>();
+  let isUnderway = false;
+  const url = await serve(t, async (req, res) => {
+    if (req.url === `${FED}channel-evt`) {
+      isUnderway = true;
+      await slow.promise;
+    }
+    const { method = 'GET' } = req;
+    const answer = await fetch(`${way}${req.url}`, {
+      method,
+      ...(method === 'POST' && { body: await buffer(req) }),
+    });
+    res.writeHead(answer.status).end(await answer.text());
+  });
+  for (const node of nodes) node.behave('full');
+  block();
+  await write('old');
+  await home.rooms.eventsSettled();
+  home.cfg.resolver = { ...resolver, 'peer.test': url };
+  const pass = home.drainOutbox();
+  await until(() => isUnderway);
+  await write('new');
+  await until(() => heard().length > 0);
+  slow.resolve();
+  await pass;
+  assert.deepEqual(heard(), ['new', 'old']);
 });
 
 test('a server that was off for six days gets all that waited', async (t) => {
