@@ -576,7 +576,7 @@ function messenger(
     if (event.kind === 'account' && WARNINGS[event.event]) {
       const { formerUntil, deleteAt, at } = event;
       const until = formerUntil && `The old one holds until ${new Date(formerUntil)}.`;
-      const name = until || (deleteAt ? `On ${new Date(deleteAt)}.` : event.name);
+      const name = until || (deleteAt ? `On ${new Date(deleteAt)}.` : event.name && `“${event.name}”`);
       // It comes again when the page was closed, or signed out, before the library had confirmed it.
       if (![...warnings].some((known) => known.event === event.event && known.at === at))
         warn({ event: event.event, name, at });

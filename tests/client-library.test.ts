@@ -413,7 +413,7 @@ test('the guide’s messenger works in a browser', {
   }));
   await other.legacySet({ trustees });
   await other.requestAccountDeletion('a long password');
-  const stranger = anna.getByText(/signed in to your account: anna.* new recovery phrase/s);
+  const stranger = anna.getByText(/signed in to your account: “anna.* new recovery phrase/s);
   await stranger.getByText('Keep the account').click();
   await stranger.filter({ hasText: 'will not be deleted after all' }).waitFor();
   assert.equal((await other.accountDeletionStatus()).deleteAt, null);

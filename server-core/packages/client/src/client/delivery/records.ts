@@ -5,11 +5,13 @@ import {
   isFields,
   isGoneCode,
   isRoomId,
+  isUserId,
   nonEmpty,
   numberOr,
   textOr,
   textsOf,
 } from '@tarvesk/wire';
+import { oneLine } from '../messages/references.ts';
 import { roomView } from '../rooms/room-view.ts';
 import { readLogin } from '../site-sign-in/login-request.ts';
 import type { Client } from '../types/client.ts';
@@ -19,11 +21,19 @@ const STEPS = ['server', 'received', 'read'] as const;
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
 
+const MAX_DEVICE_NAME = 40;
+
+/** Hosts show it in their own question to the user, and a thief names his device: instructions must not fit in. */
+const nameIn = (event: unknown, name: unknown): string =>
+  event === 'device-added' || event === 'vpn-device'
+    ? oneLine(name, MAX_DEVICE_NAME)
+    : textOr(name, '').split(', ').filter(isUserId).join(', ');
+
 export const accountEvent = ({ event, deviceId, name, info, at, ...times }: Fields): EventOf<'account'> => ({
   kind: 'account',
   event: textOr(event, ''),
   deviceId: textOr(deviceId, null),
-  name: textOr(name, ''),
+  name: nameIn(event, name),
   ...(times.deleteAt !== undefined && { deleteAt: numberOr(times.deleteAt, null) }),
   ...(times.formerUntil !== undefined && { formerUntil: numberOr(times.formerUntil, 0) }),
   ...(isFields(info) && { info }),

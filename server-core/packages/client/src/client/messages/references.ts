@@ -18,7 +18,7 @@ export function timeOf(value: unknown): number | null {
 const cut = (value: unknown, max: number): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).slice(0, max) : '';
 
-const oneLine = (value: unknown, max: number): string =>
+export const oneLine = (value: unknown, max: number): string =>
   textOr(value, '').replace(/\s+/g, ' ').trim().slice(0, max);
 
 function replySource(src: unknown): ReplyRef['src'] {
