@@ -42,6 +42,19 @@ test('what the host has not stored is read again after a crash', () => {
   assert.equal(TarveskClient.fromState(clone()).cursor, 600);
 });
 
+test('a new device that is closed in its first moments doesn’t read the whole past of the account', async () => {
+  const tablet = new TarveskClient({ name: 'Анна', userId: 'anna:x.org', baseUrl: '', deviceId: 'd2' });
+  await tablet.init();
+  tablet.persistHook = () => {};
+  const opened = () => TarveskClient.fromState(structuredClone(tablet.serializeState()));
+  tablet.delivery.position.signIn('known');
+  tablet.delivery.position.startAt(700);
+  // Hosts also store it whenever the user writes.
+  assert.equal(opened().delivery.position.isFreshLogin, true);
+  tablet.delivery.position.confirm({ seq: 700, q: {} });
+  assert.deepEqual([opened().cursor, opened().delivery.position.isFreshLogin], [700, false]);
+});
+
 for (const [name, changes, expected] of [
   ['without ackSeq', { ackSeq: null, cursor: 500 }, { ackSeq: 500, cursor: 500 }],
   ['without positions', { ackSeq: undefined, cursor: undefined }, { ackSeq: 0, cursor: 0 }],

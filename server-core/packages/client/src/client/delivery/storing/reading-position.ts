@@ -188,12 +188,12 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     },
 
     // While the host's storage decides what is acknowledged, rows above `ackSeq` must be read again after a crash.
-    saved: () => ({
-      cursor: c.delivery.acknowledges() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor,
-      ackSeq: c.ackSeq,
-      qack: c.qack,
-      ...(start === 'head' && c.cursor === 0 && { freshLogin: true }),
-    }),
+    saved() {
+      const cursor = c.delivery.acknowledges() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor;
+      // Until its head is stored, too: else the next start would read the whole past of the account.
+      const isFresh = cursor === 0 && (start === 'head' || headAtLogin > 0);
+      return { cursor, ackSeq: c.ackSeq, qack: c.qack, ...(isFresh && { freshLogin: true }) };
+    },
 
     restore({ cursor = 0, ackSeq, qack, freshLogin }) {
       start = freshLogin ? 'head' : 'position';
