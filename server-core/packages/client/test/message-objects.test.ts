@@ -57,6 +57,12 @@ for (const [name, obj, env, wanted] of [
     { attachment: { ...blob, filename: 'Invoice_fdp.exe', _origin: 'y.org' } },
   ],
   [
+    'a drawing with a script',
+    { ...blob, mime: 'image/svg+xml' },
+    { from: BORIS, roomId: ROOM },
+    { attachment: { ...blob, mime: 'application/octet-stream', _origin: 'y.org' } },
+  ],
+  [
     'a card that leads to a script',
     { t: 'text', body: 'x', preview: { url: 'javascript:steal()', title: 'Photos' } },
     undefined,

@@ -103,10 +103,14 @@ const ATTACHMENT = {
 /** In "x\u202Efdp.exe" the end is read backwards: a program would pass for a document. */
 const DIRECTIONS = /\p{Bidi_Control}/gu;
 
+/** Pages and drawings with scripts. Opened under their type in a host's page, they would read the keys there. */
+const SCRIPTED = /\b(?:html|xml)\b/i;
+
 /** The file of a message, for `fetchAttachment`. */
 export const attachmentOf = (obj: Fields, from: string) => ({
   ...typed(obj, ATTACHMENT),
   ...(typeof obj.filename === 'string' && { filename: obj.filename.replace(DIRECTIONS, '') }),
+  ...(SCRIPTED.test(textOr(obj.mime, '')) && { mime: 'application/octet-stream' }),
   mediaId: textOr(obj.mediaId, ''),
   key: textOr(obj.key, ''),
   nonce: textOr(obj.nonce, ''),
