@@ -24,6 +24,23 @@ import { homeserverProcess } from './homeserver-process.ts';
 import { commandsIn, commandsOf } from './operators-guide.ts';
 import { freePort } from './ports.ts';
 
+/** Of a file that wasn't synced before it got its name, some disks have nothing after a power cut. */
+const POWER_CUT = `
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+const { fsyncSync, renameSync } = fs;
+const safe = new Set();
+fs.fsyncSync = (file) => {
+  safe.add(fs.fstatSync(file).ino);
+  fsyncSync(file);
+};
+fs.renameSync = (from, to) => {
+  if (to.endsWith('.blob') && !safe.has(fs.statSync(from).ino)) fs.truncateSync(from);
+  renameSync(from, to);
+};
+syncBuiltinESMExports();
+`;
+
 test('a daily copy has everything from all disks, or no date, and brings back what is lost as often as needed', async (t) => {
   const [backup, disk, tools] = [emptyFolder(t), emptyFolder(t), emptyFolder(t)];
   const env = { TARVESK_STORAGE_PATHS: '', TARVESK_BOTAPI: '0', TARVESK_NO_INPROC_RELAY: '1' };
@@ -124,10 +141,11 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   await assertThere([...files, newer]);
   assert.match(JSON.stringify(await ann.inbox()), /"kept"(?!.*"undone")/);
 
-  // Both disks are lost as well, and the same copy serves once more.
+  // Both disks are lost as well, and the same copy serves once more, also with a power cut right after it.
   await server.kill();
   for (const path of [server.folder, disk]) rmSync(path, { recursive: true });
-  await shell(restore);
+  writeFileSync(join(tools, 'cut.mjs'), POWER_CUT);
+  await shell(restore, `NODE_OPTIONS=--import=${join(tools, 'cut.mjs')}`);
   await server.start(port);
   await assertThere(files);
   assert.match(JSON.stringify(await ann.inbox()), /"kept"/);

@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  writeFileSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { AppError, DAY_MS, errorMessage } from '@tarvesk/basics';
@@ -39,12 +40,13 @@ function nameAt(ms: number): string {
  * A file that goes meanwhile is no fault; one that can't be read is. What stands at `to` is whole, and belongs to whom the folder
  * does: a disk for copies may know no other owner, and another machine has other numbers.
  */
-function copyFile(from: string, to: string): void {
+function copyFile(from: string, to: string, flush = false): void {
   const half = `${to}.new`;
   try {
     copyFileSync(from, half);
     const { uid, gid } = statSync(dirname(to));
     chownSync(half, uid, gid);
+    if (flush) writeFileSync(half, '', { flag: 'a', flush });
     renameSync(half, to);
   } catch (error) {
     rmSync(half, { force: true });
@@ -152,7 +154,8 @@ export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => v
     if (!from) return undefined;
     // On another machine its disk may have another name.
     const to = existsSync(path) ? path : (paths[0] ?? media);
-    copyFile(join(from, `${id}.blob`), join(to, `${id}.blob`));
+    // Each at once: a power cut would leave empty ones, which the next restore takes for those that are there.
+    copyFile(join(from, `${id}.blob`), join(to, `${id}.blob`), true);
     return to;
   }
   gatherList(listsIn(mediaIn(copy)), media, paths, log, { lost: isListLost ? media : undefined, bring });
