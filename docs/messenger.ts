@@ -706,7 +706,13 @@ async function start(): Promise<void> {
   }
   const form = show('form', document.body);
   const name = show('input', form, { name: 'name', placeholder: 'alice:example.org' });
-  const password = show('input', form, { name: 'password', type: 'password', placeholder: 'Password' });
+  const secret = (name: string, placeholder: string, autocomplete: AutoFill) =>
+    show('input', form, { name, type: 'password', placeholder, autocomplete });
+  const password = secret('password', 'Password', 'current-password');
+  // Nobody can reset it: after a slip he would never get in again.
+  const again = secret('again', 'Again, if it is new', 'new-password');
+  form.oninput = () =>
+    again.setCustomValidity(['', password.value].includes(again.value) ? '' : 'You have typed two passwords');
   const phrase = show('input', form, { name: 'phrase', placeholder: 'Recovery phrase, if you have lost it' });
   const invite = show('input', form, { name: 'invite', placeholder: 'Invite code, if you are new here' });
   // Phones begin with a capital letter, and the wrong codes of a whole school would close its sign-up.

@@ -214,6 +214,10 @@ test('the guide’s messenger works in a browser', {
     await page.fill('[name=name]', ` ${name}@Localhost`);
     await page.fill('[name=password]', 'a long password');
     await page.fill('[name=invite]', inviteCode);
+    // His finger slips.
+    await page.fill('[name=again]', 'a lomg password');
+    await page.click('button');
+    await page.fill('[name=again]', 'a long password');
     // He is in a hurry.
     await page.dblclick('button');
   };
