@@ -221,7 +221,7 @@ function messenger(
     list.replaceChildren();
     for (const message of chat) {
       const line = show('li', list, {
-        textContent: `${message.from}: ${message.text} ${message.state ?? ''}`,
+        textContent: `${message.from}: ${message.text} ${message.editedAt ? '(edited) ' : ''}${message.state ?? ''}`,
       });
       const { file } = message;
       if (file) show('button', line, { textContent: 'Open', onclick: () => attempt(() => open(file)) });
@@ -522,12 +522,13 @@ function messenger(
     if (event.error || event._ignore || roomId) return;
     const written = sts ?? at ?? client.nowMs();
     const isUnread = !isStored && from !== client.userId;
+    const edited = event.editedAt ? { editedAt: event.editedAt } : {};
     if (event.kind === 'text' && from && msgId)
-      add({ msgId, chat: from, from, sts: written, seq, text: event.text, isUnread });
+      add({ msgId, chat: from, from, sts: written, seq, text: event.text, isUnread, ...edited });
     if (event.kind === 'attachment' && from && msgId) {
       const { attachment: file } = event;
       const text = file.caption || file.filename || '';
-      add({ msgId, chat: from, from, sts: written, seq, text, file, isUnread });
+      add({ msgId, chat: from, from, sts: written, seq, text, file, isUnread, ...edited });
     }
     if (event.kind === 'sync-sent' && event.peer && event.inner?.msgId) {
       const { inner, peer: chat, attachment: file } = event;

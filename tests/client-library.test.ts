@@ -245,7 +245,7 @@ test('the guide’s messenger works in a browser', {
   await line(anna, 'Hello read').waitFor();
   anna.once('dialog', (dialog) => dialog.accept('Good morning'));
   await line(anna, 'Hello').getByText('Edit').click();
-  await line(boris, 'Good morning').waitFor();
+  await line(boris, 'Good morning (edited)').waitFor();
 
   const film = randomBytes(64 * MEBIBYTE);
   writeFileSync(join(project, 'film.mp4'), film);
@@ -258,7 +258,7 @@ test('the guide’s messenger works in a browser', {
 
   const phone = await open('boris', 'anna');
   await phone.click('#older');
-  await line(phone, 'Good morning').waitFor();
+  await line(phone, 'Good morning (edited)').waitFor();
   assert.equal(await phone.getByText(newcomer).count(), 0);
   await phone.setInputFiles('[name=file]', {
     name: 'cat.png',
