@@ -712,8 +712,10 @@ async function start(): Promise<void> {
   const password = secret('password', 'Password', 'current-password');
   // Nobody can reset it: after a slip he would never get in again.
   const again = secret('again', 'Again, if it is new', 'new-password');
-  form.oninput = () =>
+  form.oninput = () => {
+    again.required = Boolean(phrase.value || invite.value);
     again.setCustomValidity(['', password.value].includes(again.value) ? '' : 'You have typed two passwords');
+  };
   const phrase = show('input', form, { name: 'phrase', placeholder: 'Recovery phrase, if you have lost it' });
   const invite = show('input', form, { name: 'invite', placeholder: 'Invite code, if you are new here' });
   // Phones begin with a capital letter, and the wrong codes of a whole school would close its sign-up.
