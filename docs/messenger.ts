@@ -320,8 +320,10 @@ function messenger(
   const downloads = new MediaQueue({ concurrency: 5 });
 
   async function open(file: AttachmentRecord): Promise<void> {
+    // In full, a stranger's name for it could pass for a warning of the page itself. The end tells what it is.
+    const name = `“${(file.filename ?? '').slice(-30)}”`;
     const onProgress = (percent: number) => {
-      notice.textContent = `${file.filename}: ${percent} %`;
+      notice.textContent = `${name}: ${percent} %`;
     };
     const fetching = () => client.fetchAttachmentProgress(file, { onProgress });
     const bytes = await downloads.enqueue(JSON.stringify(file), 2, fetching);
