@@ -179,6 +179,8 @@ function messenger(
   const older = show('button', document.body, { textContent: 'Older messages', id: 'older' });
   const compare = show('button', document.body, { textContent: 'Compare keys' });
   const phrase = show('button', document.body, { textContent: 'New recovery phrase' });
+  // Also whom he has let in himself, such as a former partner years ago.
+  const others = show('button', document.body, { textContent: 'New password, and all others out' });
   const out = show('button', document.body, { textContent: 'Sign out' });
   const list = show('ul', document.body);
 
@@ -475,6 +477,12 @@ function messenger(
     else askWhoItWas();
   }
 
+  async function takeBack(): Promise<void> {
+    const [password, next] = [prompt('Your password'), prompt('A new one')];
+    if (!password || !next) throw Object.assign(new Error(), { code: 'password-required' });
+    showPhrase(await client.takeBackAccount(password, next));
+  }
+
   let hideDoubts = () => {};
 
   /** One question for all that has happened to the account: after several answers he would have several new phrases. */
@@ -487,11 +495,6 @@ function messenger(
       for (const warning of open) warnings.delete(warning);
       await save();
       askWhoItWas();
-    };
-    const takeBack = async () => {
-      const [password, next] = [prompt('Your password') ?? '', prompt('A new one') ?? ''];
-      showPhrase(await client.takeBackAccount(password, next));
-      await settle();
     };
     const lastPhrase = open.findLastIndex(({ event }) => event === 'phrase-changed');
     // One line for each kind: among a month of his own sign-ins he would overlook the rest.
@@ -511,7 +514,7 @@ function messenger(
       'Yes, or I have seen to it': settle,
       // He may have wanted it himself, and come back.
       ...(end?.event === 'deleting' && { 'Keep the account': client.cancelAccountDeletion }),
-      'No: throw all others out': takeBack,
+      'No: throw all others out': () => takeBack().then(settle),
     });
   }
 
@@ -611,6 +614,7 @@ function messenger(
   compare.onclick = () => attempt(() => compareKeys(peer.value));
   phrase.onclick = () =>
     attempt(async () => showPhrase(await client.enableSeedRecovery(prompt('Your password') ?? '')));
+  others.onclick = () => attempt(takeBack);
   out.onclick = () => {
     // Nobody else has these.
     const isLost = messages.some(

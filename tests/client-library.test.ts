@@ -472,6 +472,12 @@ test('the guide’s messenger works in a browser', {
   while ((await line(tablet, 'letter').count()) === 0) await tablet.click('#older');
   await line(tablet, 'A short letter').waitFor();
 
+  // That browser is in the flat of somebody whom he has left.
+  tablet.on('dialog', (dialog) => dialog.accept('a long password'));
+  await tablet.getByText('New password').click();
+  await tab.getByText('Sign out').waitFor({ state: 'detached' });
+  tablet.removeAllListeners('dialog');
+
   // Eve is in a friend's place, and the homeserver keeps his number to itself.
   await tablet.route(/devices\?.*anna/, async (route) => {
     const url = route.request().url().replace('anna', 'eve');
