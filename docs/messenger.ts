@@ -678,7 +678,7 @@ async function signIn(
   client: TarveskClient,
   password: string,
   phrase: string,
-  options: { neverSendPassword: boolean; inviteCode: string },
+  { isSignUp, ...options }: { isSignUp: boolean; neverSendPassword: boolean; inviteCode: string },
 ): Promise<boolean> {
   let isNew = !phrase;
   if (phrase) await client.recoverBySeed(phrase, password, options);
@@ -694,7 +694,10 @@ async function signIn(
         ...(options.inviteCode ? [] : ['invite-needed']),
       ];
       if (!mayBeThere.includes(errorCode(error))) throw error;
-      const { keysRestored } = await client.login(password, options);
+      const { keysRestored } = await client.login(password, options).catch((refusal) => {
+        // Who is new hears why he can't sign up.
+        throw isSignUp && errorCode(refusal) === 'wrong-password' ? error : refusal;
+      });
       if (keysRestored === false)
         throw Object.assign(new Error('see recoverBySeed'), { code: 'keys-missing' });
       isNew = !keysRestored;
@@ -738,7 +741,8 @@ async function start(): Promise<void> {
     const warnings = new Set<Warning>();
     try {
       const inviteCode = invite.value.trim();
-      const isNew = await signIn(client, password.value, phrase.value, { neverSendPassword, inviteCode });
+      const options = { isSignUp: again.value !== '', neverSendPassword, inviteCode };
+      const isNew = await signIn(client, password.value, phrase.value, options);
       if (isNew) warnings.add({ event: 'new-account', name: userId });
     } catch (error) {
       if (errorCode(error) !== 'password-would-travel') throw error;

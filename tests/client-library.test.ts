@@ -236,6 +236,14 @@ test('the guide’s messenger works in a browser', {
   };
   const [anna, boris] = await Promise.all([open('anna', 'boris'), open('boris', 'anna')]);
   const line = (page: typeof anna, text: string) => page.locator('li', { hasText: text });
+  const namesake = await browser.newPage();
+  await serve(namesake);
+  await namesake.fill('[name=name]', 'anna:localhost');
+  for (const field of ['password', 'again']) await namesake.fill(`[name=${field}]`, 'another password');
+  await namesake.fill('[name=invite]', inviteCode);
+  await namesake.click('button');
+  await namesake.getByText('Somebody has this name').waitFor();
+  await namesake.close();
   const newcomer = 'I am new here';
   await anna.getByText(newcomer).click();
 
