@@ -1,6 +1,7 @@
 /** Groups and channels of the client library, between people of two homeservers. */
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import type { ClientEvent } from '@tarvesk/client';
 import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
@@ -103,9 +104,20 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     const { id } = await owner.client.createGroup('Двое', { gk: true });
     await owner.client.invite(id, bob.userId);
     const { get } = bob.client.rooms;
+    const { handleFrame } = bob.client.link;
+    const frames: string[] = [];
+    bob.client.link.handleFrame = (data) => {
+      frames.push(String(data));
+      handleFrame(data);
+    };
     for (const data of ['AAAA', 'BBBB', null]) {
       const avatar = data && { mime: 'image/png', data };
       await owner.client.setRoomProfile(id, { avatar });
+      const shown = () => bob.events.findLast((event) => event.kind === 'room-settings')?.room.avatar;
+      await eventually(
+        async () => shown(),
+        (picture) => isDeepStrictEqual(picture, avatar),
+      );
       assert.deepEqual((await bob.client.getRoom(id)).avatar, avatar);
       const replies: Json[] = [];
       bob.client.rooms.get = async (...question) => {
@@ -116,6 +128,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
       assert.deepEqual((await bob.client.getRoom(id)).avatar, avatar);
       assert.equal(replies[0]?.avatar, null);
     }
+    assert.doesNotMatch(frames.join(), /AAAA|BBBB/);
   });
 
   test('an epoch that nobody has the key of is followed by the next one', async (t) => {

@@ -117,6 +117,7 @@ export function createClientHub(options: ClientHubOptions) {
     // Nameless clients would share one position, each confirming what the others have not seen.
     socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
     socket._acksWarnings = socket._ack && query.get('warnings') === '1';
+    socket._keepsPictures = query.get('pictures') === '1';
     live.add(socket);
     live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');
     events.on('pong', onPong).on('message', onMessage).on('close', onClose);

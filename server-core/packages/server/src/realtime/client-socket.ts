@@ -22,6 +22,8 @@ export class ClientSocket extends WebSocket {
   _ack = false;
   /** Also what warns the account's user, which older clients never confirm. */
   _acksWarnings = false;
+  /** The device keeps the pictures of rooms, and asks for those that it lacks. */
+  _keepsPictures = false;
   /** When waiting records were last looked through for this socket, or it has shown that they arrived. */
   _pushAt = 0;
   /** When the ping went out that tells whether they did; 0: none is needed. */

@@ -1,5 +1,5 @@
 /** The open client sockets of the server's users, and every push to them. */
-
+import { pictureTag } from '@tarvesk/crypto/picture-tag';
 import { fieldsOf, isRoomEvent, QUEUE_KINDS, QUEUES, type RealtimeFrame, textOr } from '@tarvesk/wire';
 import type { HistoryEntry, Store } from '../store/index.ts';
 import { type ClientSocket, leaveToInbox, sendFrame, sendText } from './client-socket.ts';
@@ -96,13 +96,30 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     return bytes;
   }
 
+  /** With each pupil of a school who joins a group, all others would get its picture once more. */
+  const named = new WeakMap<RealtimeFrame, RealtimeFrame>();
+  function withPictureNamed(frame: RealtimeFrame): RealtimeFrame {
+    if (frame.type !== 'room-settings') return frame;
+    const room = fieldsOf(frame.room);
+    const avatarTag = pictureTag(room.avatar);
+    if (!avatarTag) return frame;
+    const short = named.get(frame) ?? { ...frame, room: { ...room, avatar: null, avatarTag } };
+    named.set(frame, short);
+    return short;
+  }
+
   /** Sends any frame to all of the user's sockets; `toDevice` narrows it to one device. */
-  function notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void {
-    const leave = (socket: ClientSocket): boolean => {
-      const bytes = bytesOf(frame);
-      return sendText(socket, bytes.length > SHORT_BYTES ? bytesOf(elsewhere(frame) ?? frame) : bytes);
-    };
-    push(userId, isFor(toDevice), () => bytesOf(frame), leave);
+  function notifyEvent(userId: string, event: RealtimeFrame, toDevice?: string | null): void {
+    const short = withPictureNamed(event);
+    for (const frame of new Set([event, short])) {
+      const isMeant = ({ _deviceId, _keepsPictures }: ClientSocket) =>
+        (!toDevice || _deviceId === toDevice) && (event === short || _keepsPictures === (frame === short));
+      const leave = (socket: ClientSocket): boolean => {
+        const bytes = bytesOf(frame);
+        return sendText(socket, bytes.length > SHORT_BYTES ? bytesOf(elsewhere(frame) ?? frame) : bytes);
+      };
+      push(userId, isMeant, () => bytesOf(frame), leave);
+    }
   }
 
   /** Sends to every socket but those of one device; returns how many were written. */

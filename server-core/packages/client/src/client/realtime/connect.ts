@@ -22,6 +22,7 @@ export function connecting(c: Client) {
       device: c.deviceId || null,
       ack: c.delivery.acknowledges() ? 1 : null,
       warnings: 1,
+      pictures: 1,
     });
   }
 

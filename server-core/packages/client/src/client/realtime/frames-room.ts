@@ -3,6 +3,7 @@ import { errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { secList } from '../../room-rights/index.ts';
 import { after } from '../../util/timers.ts';
+import type { RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
@@ -124,7 +125,10 @@ export function roomFrames(c: Client) {
       const id = idOf(roomId);
       if (!id || !isFields(room) || room.id !== id) return;
       const view = c.rooms.viewOf(id, room);
-      c.delivery.emit({ kind: 'room-settings', roomId: id, room: view });
+      const show = (room: RoomView) => c.delivery.emit({ kind: 'room-settings', roomId: id, room });
+      const whole = c.rooms.withPicture(view);
+      if (whole) show(whole);
+      else inBackground(once(id, async () => void show(await c.getRoom(id))));
       if (secList(view).some(({ isToldOpen }) => isToldOpen)) c.rooms.lookForNews(0, id);
     },
 

@@ -1,6 +1,7 @@
 /** Reads and changes rooms, one request each. */
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import type { GroupLockRecord } from '@tarvesk/crypto';
+import { pictureTag } from '@tarvesk/crypto/picture-tag';
 import {
   CLIENT,
   type Fields,
@@ -33,6 +34,8 @@ export interface FoundGroup {
 
 /** Below `rooms/` of the own homeserver, which hands them on to the room's home server. */
 export interface RoomPaths {
+  /** A view that came by itself. Null: this device lacks its picture, and has to ask for the room. */
+  withPicture(view: RoomView): RoomView | null;
   get(path: string, query: Fields): Promise<Fields>;
   /** `sec`: the word is its `op`. */
   post(path: RoomWord | 'sec', body: Fields): Promise<Fields>;
@@ -98,17 +101,25 @@ export interface RoomRequests {
 /** Each may have 700 KB. */
 const MAX_PICTURES = 20;
 
+/** The view with its picture. Null: the homeserver only names that, and it is another one. */
+function withHeld<View extends Fields>(view: View, held: unknown): View | null {
+  if (!view.avatarTag) return view;
+  return view.avatarTag === pictureTag(held) ? { ...view, avatar: held } : null;
+}
+
 export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
   /** Of the rooms that were looked at last: on a slow line a text would wait for its room's picture each time. */
-  const pictures = new BoundedMap<string, Pick<Fields, 'avatar' | 'avatarTag'>>({ max: MAX_PICTURES });
+  const pictures = new BoundedMap<string, unknown>({ max: MAX_PICTURES });
 
   return {
     async getRoom(roomId) {
-      const held = pictures.get(roomId);
-      const reply = await c.rooms.get('get', { roomId, ...(held && { avatarTag: held.avatarTag }) });
-      const { avatar, avatarTag } = held && held.avatarTag === reply.avatarTag ? held : reply;
-      if (avatarTag) pictures.set(roomId, { avatar, avatarTag });
-      const room = c.rooms.viewOf(roomId, { ...reply, avatar });
+      const id = withoutToken(roomId);
+      const held = pictures.get(id);
+      const avatarTag = pictureTag(held);
+      const reply = await c.rooms.get('get', { roomId, ...(avatarTag && { avatarTag }) });
+      const room = c.rooms.viewOf(roomId, withHeld(reply, held) ?? reply);
+      if (room.avatar) pictures.set(id, room.avatar);
+      else pictures.delete(id);
       c.rooms.showReaders(room);
       return room;
     },
@@ -204,6 +215,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     syncAppLock: () => c.sync.broadcast({ t: 'app-lock' }),
 
     rooms: {
+      withPicture: (view) => withHeld(view, pictures.get(view.id)),
       get: (path, query) =>
         c.net.askHomeOf(textOr(query.roomId, ''), () => c._get(withQuery(`${CLIENT}rooms/${path}`, query))),
       post: (path, body) => c._post(`${CLIENT}rooms/${path}`, body),

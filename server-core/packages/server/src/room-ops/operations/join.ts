@@ -1,6 +1,5 @@
 /** Coming into a room and going out of it, on one's own or on somebody's invitation. */
-import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
-import { sha256 } from '@tarvesk/crypto/primitives';
+import { pictureTag } from '@tarvesk/crypto/picture-tag';
 import {
   addParticipant,
   canInvite,
@@ -48,10 +47,11 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
     const isShown = isPart || room.privacy === 'public';
     const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
     const view = { ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) };
-    if (!view.avatar) return ok(view);
     // Devices look at the room before each text. A picture that they hold would be nearly all of the answer.
-    const avatarTag = bytesToHex(sha256(utf8(JSON.stringify(view.avatar))));
-    return ok({ ...view, avatarTag, ...(params.avatarTag === avatarTag && { avatar: null }) });
+    const { avatarTag } = params;
+    return ok(
+      avatarTag && avatarTag === pictureTag(view.avatar) ? { ...view, avatar: null, avatarTag } : view,
+    );
   }),
 
   join: change(({ room, me, isPart, params, joinToken, after, beforeAnswer }) => {
