@@ -112,12 +112,14 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     };
     for (const data of ['AAAA', 'BBBB', null]) {
       const avatar = data && { mime: 'image/png', data };
-      await owner.client.setRoomProfile(id, { avatar });
-      const shown = () => bob.events.findLast((event) => event.kind === 'room-settings')?.room.avatar;
-      await eventually(
-        async () => shown(),
-        (picture) => isDeepStrictEqual(picture, avatar),
-      );
+      for (const change of [{ avatar }, { description: `${data}` }]) {
+        await owner.client.setRoomProfile(id, change);
+        const shown = () => bob.events.findLast((event) => event.kind === 'room-settings')?.room;
+        await eventually(
+          async () => shown(),
+          (room) => isDeepStrictEqual({ ...room, ...change, avatar }, room),
+        );
+      }
       assert.deepEqual((await bob.client.getRoom(id)).avatar, avatar);
       const replies: Json[] = [];
       bob.client.rooms.get = async (...question) => {
@@ -128,7 +130,8 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
       assert.deepEqual((await bob.client.getRoom(id)).avatar, avatar);
       assert.equal(replies[0]?.avatar, null);
     }
-    assert.doesNotMatch(frames.join(), /AAAA|BBBB/);
+    // Not by a question, which all members on a homeserver would put to the room's at once.
+    assert.deepEqual(frames.join().match(/"data":"[AB]+"/g), ['"data":"AAAA"', '"data":"BBBB"']);
   });
 
   test('an epoch that nobody has the key of is followed by the next one', async (t) => {

@@ -1,6 +1,7 @@
 /** Accepts the realtime connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
+import { BoundedMap } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
@@ -19,6 +20,8 @@ const MAX_MESSAGE_BYTES = 64 * 1024;
 const MAX_PING_BYTES = 256;
 /** Far more than a person has devices; each text goes to all of them in one piece. */
 const MAX_SOCKETS = 100;
+/** Devices keep no more. */
+const MAX_PICTURES = 20;
 /** WebSocket's "policy violation". */
 const TOO_MANY = 1008;
 
@@ -117,7 +120,7 @@ export function createClientHub(options: ClientHubOptions) {
     // Nameless clients would share one position, each confirming what the others have not seen.
     socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
     socket._acksWarnings = socket._ack && query.get('warnings') === '1';
-    socket._keepsPictures = query.get('pictures') === '1';
+    if (query.get('pictures') === '1') socket._pictures = new BoundedMap({ max: MAX_PICTURES });
     live.add(socket);
     live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');
     events.on('pong', onPong).on('message', onMessage).on('close', onClose);

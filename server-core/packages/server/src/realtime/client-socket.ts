@@ -1,6 +1,6 @@
 /** One open connection of a user's device, and the only way bytes are put on it. */
 import type { Duplex } from 'node:stream';
-import type { HeldPart } from '@tarvesk/basics';
+import type { BoundedMap, HeldPart } from '@tarvesk/basics';
 import { holdMemory, NOTABLE_BYTES } from '@tarvesk/basics/memory';
 import { WebSocket } from 'ws';
 
@@ -22,8 +22,8 @@ export class ClientSocket extends WebSocket {
   _ack = false;
   /** Also what warns the account's user, which older clients never confirm. */
   _acksWarnings = false;
-  /** The device keeps the pictures of rooms, and asks for those that it lacks. */
-  _keepsPictures = false;
+  /** By room, which picture went out on this connection. Null: the device keeps none, and needs it in each view. */
+  _pictures: BoundedMap<string, string> | null = null;
   /** When waiting records were last looked through for this socket, or it has shown that they arrived. */
   _pushAt = 0;
   /** When the ping went out that tells whether they did; 0: none is needed. */

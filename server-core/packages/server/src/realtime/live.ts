@@ -51,24 +51,25 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     ({ _deviceId }: ClientSocket): boolean =>
       !toDevice || _deviceId === toDevice;
 
+  const isLong = (socket: ClientSocket, bytes: Buffer): boolean =>
+    socket._ack && socket.bufferedAmount + bytes.length > LIVE_BYTES;
+
   /**
-   * Returns how many sockets took the frame. It is written out only when somebody listens, and once for all. `leave` tells a device
-   * that it finds the same elsewhere.
+   * Returns how many sockets took the frame. It is written out only when somebody listens. `leave` tells a device that it finds the
+   * same elsewhere.
    */
   function push(
     userId: string,
     wanted: (socket: ClientSocket) => boolean,
-    text: () => Buffer,
-    leave?: (socket: ClientSocket) => boolean,
+    text: (socket: ClientSocket) => Buffer,
+    leave?: (socket: ClientSocket, bytes: Buffer) => boolean,
     isShared = true,
   ): number {
-    let bytes: Buffer | undefined;
     let sent = 0;
     for (const socket of socketsOf(userId)) {
       if (!wanted(socket)) continue;
-      bytes ??= text();
-      const isLong = socket._ack && socket.bufferedAmount + bytes.length > LIVE_BYTES;
-      if (isLong && leave ? leave(socket) : sendText(socket, bytes, isShared)) sent++;
+      const bytes = text(socket);
+      if (leave && isLong(socket, bytes) ? leave(socket, bytes) : sendText(socket, bytes, isShared)) sent++;
       else remove(socket);
     }
     return sent;
@@ -82,7 +83,8 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     const isItsDevice = isFor(toDevice);
     // A device that connects between a commit and its announcement has read the message from the history.
     const isNewTo = (socket: ClientSocket) => isItsDevice(socket) && seq > socket._caughtUpTo;
-    const frame = () => Buffer.from(messageFrame(text ?? JSON.stringify(envelope), seq, at));
+    let bytes: Buffer | undefined;
+    const frame = () => (bytes ??= Buffer.from(messageFrame(text ?? JSON.stringify(envelope), seq, at)));
     // A device that has stopped reading may wait for keys from the user's other devices.
     const leave = (socket: ClientSocket) => leaveToInbox(socket, seq);
     push(userId, isNewTo, frame, envelope?.from === userId ? undefined : leave, false);
@@ -98,28 +100,26 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
 
   /** With each pupil of a school who joins a group, all others would get its picture once more. */
   const named = new WeakMap<RealtimeFrame, RealtimeFrame>();
-  function withPictureNamed(frame: RealtimeFrame): RealtimeFrame {
-    if (frame.type !== 'room-settings') return frame;
+  function frameFor(socket: ClientSocket, frame: RealtimeFrame): RealtimeFrame {
+    if (frame.type !== 'room-settings' || !socket._pictures) return frame;
     const room = fieldsOf(frame.room);
     const avatarTag = pictureTag(room.avatar);
     if (!avatarTag) return frame;
+    // Whoever asks for it elsewhere asks the room's homeserver: three hundred at once would fill its line for a minute.
+    if (socket._pictures.get(frame.roomId) !== avatarTag && !isLong(socket, bytesOf(frame))) {
+      socket._pictures.set(frame.roomId, avatarTag);
+      return frame;
+    }
     const short = named.get(frame) ?? { ...frame, room: { ...room, avatar: null, avatarTag } };
     named.set(frame, short);
     return short;
   }
 
   /** Sends any frame to all of the user's sockets; `toDevice` narrows it to one device. */
-  function notifyEvent(userId: string, event: RealtimeFrame, toDevice?: string | null): void {
-    const short = withPictureNamed(event);
-    for (const frame of new Set([event, short])) {
-      const isMeant = ({ _deviceId, _keepsPictures }: ClientSocket) =>
-        (!toDevice || _deviceId === toDevice) && (event === short || _keepsPictures === (frame === short));
-      const leave = (socket: ClientSocket): boolean => {
-        const bytes = bytesOf(frame);
-        return sendText(socket, bytes.length > SHORT_BYTES ? bytesOf(elsewhere(frame) ?? frame) : bytes);
-      };
-      push(userId, isMeant, () => bytesOf(frame), leave);
-    }
+  function notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void {
+    const leave = (socket: ClientSocket, bytes: Buffer): boolean =>
+      sendText(socket, bytes.length > SHORT_BYTES ? bytesOf(elsewhere(frame) ?? frame) : bytes);
+    push(userId, isFor(toDevice), (socket) => bytesOf(frameFor(socket, frame)), leave);
   }
 
   /** Sends to every socket but those of one device; returns how many were written. */

@@ -34,7 +34,7 @@ export interface FoundGroup {
 
 /** Below `rooms/` of the own homeserver, which hands them on to the room's home server. */
 export interface RoomPaths {
-  /** A view that came by itself. Null: this device lacks its picture, and has to ask for the room. */
+  /** A view that came by itself, whose picture is kept. Null: this device lacks that, and has to ask for the room. */
   withPicture(view: RoomView): RoomView | null;
   get(path: string, query: Fields): Promise<Fields>;
   /** `sec`: the word is its `op`. */
@@ -215,7 +215,10 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     syncAppLock: () => c.sync.broadcast({ t: 'app-lock' }),
 
     rooms: {
-      withPicture: (view) => withHeld(view, pictures.get(view.id)),
+      withPicture(view) {
+        if (view.avatar) pictures.set(view.id, view.avatar);
+        return withHeld(view, pictures.get(view.id));
+      },
       get: (path, query) =>
         c.net.askHomeOf(textOr(query.roomId, ''), () => c._get(withQuery(`${CLIENT}rooms/${path}`, query))),
       post: (path, body) => c._post(`${CLIENT}rooms/${path}`, body),
