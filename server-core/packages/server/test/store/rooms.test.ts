@@ -101,13 +101,14 @@ test('a room reads as last committed, whatever its readers do with it', async ()
   assert.equal(seen()[0], 'second');
 });
 
-test('what grows with the people in a room is copied for no reader', async () => {
+test('the large parts of a room are copied for no reader', async () => {
   const people = { members: ['a:x'], subscribers: ['b:x'], gkJoin: { 'a:x': 1 }, secOff: { 'a:x': ['s'] } };
-  store.createRoom({ id: ROOM, type: 'group', name: 'large', ...people });
+  const large = { ...people, avatar: { mime: 'image/png', data: 'AAAA' } };
+  store.createRoom({ id: ROOM, type: 'group', name: 'large', ...large });
   await new Promise((resolve) => setImmediate(resolve));
   const [first, second] = [store.getRoom(ROOM), store.getRoom(ROOM)];
   assert.notEqual(first, second);
-  for (const field of Object.keys(people) as (keyof typeof people)[])
+  for (const field of Object.keys(large) as (keyof typeof large)[])
     assert.equal(first?.[field], second?.[field], field);
 });
 

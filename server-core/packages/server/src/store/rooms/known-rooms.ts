@@ -6,9 +6,13 @@ import { remembering } from '../database/remembering.ts';
 
 const MAX_LENGTH = 64 * 1024 * 1024;
 
-/** A post to a thousand members asks for what grows with them anew, and callers replace them instead of changing them. */
+/**
+ * A post to a thousand members asks for what grows with them anew, and a picture's tag is made once. Callers replace these instead of
+ * changing them.
+ */
 const SHARED: ReadonlySet<string> = new Set([
   'admins',
+  'avatar',
   'members',
   'subscribers',
   'gkJoin',
