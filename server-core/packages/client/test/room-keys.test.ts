@@ -733,7 +733,7 @@ test('a missing epoch is asked for once, however often the key changes', async (
   assert.equal(asked, 1);
 });
 
-test('a key that nobody has is asked for more and more rarely, until another one comes', async (t) => {
+test('a key that nobody has is asked for more and more rarely, until another one comes, also of a section', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
   const client = await person('ann');
   let asked = 0;
@@ -745,8 +745,10 @@ test('a key that nobody has is asked for more and more rarely, until another one
     return asked;
   }
   assert.deepEqual([await askedWithin(20), await askedWithin(600)], [2, 7]);
-  client.rooms.keys.put(ROOM, '1', KEY);
-  assert.equal(await askedWithin(20), 2);
+  for (const keyRoom of [ROOM, `${ROOM}/s1`]) {
+    client.rooms.keys.put(keyRoom, '1', KEY);
+    assert.equal(await askedWithin(20), 2);
+  }
 });
 
 test('one odd view of a group with a hidden past takes nobody’s keys for good', async () => {

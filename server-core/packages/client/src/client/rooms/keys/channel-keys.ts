@@ -7,6 +7,7 @@ import { isRecent } from '../../../util/throttle.ts';
 import { withoutToken } from '../../links.ts';
 import type { Client } from '../../types/client.ts';
 import { isPublicChannel, isSharedKeyGroup, type RoomView, roomView } from '../room-view.ts';
+import { roomOfKey } from './circle.ts';
 import { FROM_SERVER } from './held-key.ts';
 import type { EpochKeys } from './key-store.ts';
 import { newestEpochs } from './wraps.ts';
@@ -46,7 +47,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   const publicChannels = new Map<string, boolean>();
   /** Rooms whose newest key was sealed for account keys that this user has lost. */
   const outdated = new Set<string>();
-  /** By room, with the number of keys that were held then. */
+  /** By room, with the number of keys that were held then, also those of its sections: one request is for all. */
   const requests = new Map<
     string,
     { readonly at: number; readonly held: number; readonly pauseMs: number }
@@ -121,7 +122,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     ensureChannelKeys: (roomId) => once(roomId, () => load(roomId)),
 
     async requestChannelKeys(roomId) {
-      const held = Object.keys(c.rooms.keys.of(roomId)).length;
+      const circles = c.rooms.keys.names().filter((name) => roomOfKey(name) === roomId);
+      const held = circles.flatMap((name) => Object.keys(c.rooms.keys.of(name))).length;
       const last = requests.get(roomId);
       const wasInVain = last?.held === held;
       const pauseMs = wasInVain ? last.pauseMs : REQUEST_EVERY_MS;
