@@ -190,7 +190,7 @@ export function createFromPeers(services: Services) {
       if (ev.type !== 'kicked' && rooms.turnAway(to, String(ev.roomId))) return DONE;
       // The number of a queue record here, set by a stranger, would make the client skip what really waits.
       delete ev.qid;
-      if (ev.type === 'room-settings') rooms.notePeriod(to, fieldsOf(ev.room));
+      if (ev.type === 'room-settings') rooms.noteView(to, fieldsOf(ev.room));
       if (
         durable === true &&
         ev.type === 'channel-keyreq' &&

@@ -1,9 +1,10 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
-import { within } from '@tarvesk/basics';
+import { BoundedMap, within } from '@tarvesk/basics';
+import { pictureTag } from '@tarvesk/crypto/picture-tag';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
-import { canInvite, type RoomRecord, splitJoin } from '../rooms/index.ts';
+import { canInvite, type RoomAvatar, type RoomRecord, splitJoin } from '../rooms/index.ts';
 import type { RemovedPost } from '../store/index.ts';
 import { createAwayMembers } from './away-members.ts';
 import { createRoomCatalogue } from './catalogue.ts';
@@ -19,6 +20,7 @@ import { createJudgement } from './judgement.ts';
 import { askAgainAt } from './latest-word.ts';
 import { createLeaving } from './leaving.ts';
 import { tellHomes, tellOwedDeletions } from './operations/deletion-notice.ts';
+import { avatarOf } from './operations/profile.ts';
 import { createRoomRegistry } from './registry.ts';
 import { remindReaders } from './reminder.ts';
 import { createRoomMarks } from './room-marks.ts';
@@ -28,6 +30,8 @@ export { NO_MESSAGE, type RoomOpResult } from './context.ts';
 
 /** A slow home may not hold up what is to be deleted in others. */
 const PERIODS_MS = 60_000;
+/** Each may have 700 KB. */
+const MAX_PICTURES = 20;
 
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];
@@ -93,11 +97,27 @@ export function createRoomOps(outside: Needs) {
   const federateRoomOp = (roomId: string, request: RoomOpRequest): Promise<RoomOpResult> =>
     forward(roomDomainOf(roomId, rules.domain), request);
 
-  /** Of a group elsewhere, as its home describes it to this user. */
-  function notePeriod(me: string, view: Fields): void {
+  /** Of the rooms elsewhere that were shown last. */
+  const pictures = new BoundedMap<string, RoomAvatar | null>({ max: MAX_PICTURES });
+
+  /** After a change all members ask at once: with a picture for each of them, the line of the room's home would be full for minutes. */
+  async function lookAway(me: string, params: Fields): Promise<RoomOpResult> {
+    const held = pictures.get(splitJoin(params.roomId).roomId);
+    const avatarTag = pictureTag(held) ?? params.avatarTag;
+    const request = { ...params, ...(held && { avatarTag }), op: 'get', me };
+    const result = await federateRoomOp(asText(params.roomId), request);
+    const view = fieldsOf(result.data);
+    const isLacking = held && view.avatarTag === avatarTag && params.avatarTag !== avatarTag;
+    return isLacking ? { ...result, data: { ...view, avatar: held } } : result;
+  }
+
+  /** Of a room elsewhere, as its home describes it to this user. */
+  function noteView(me: string, view: Fields): void {
     const home = peerPays(roomDomainOf(view.id, rules.domain));
     try {
       outside.store.noteAwayPeriod(me, view, (period) => outside.intake.records.take(home, period));
+      const id = asText(view.id);
+      if (view.avatar && view.avatar !== pictures.get(id)) pictures.set(id, avatarOf(view.avatar));
     } catch {
       // Also without room on the disk the user sees his group; its next view tells the period again.
     }
@@ -111,7 +131,7 @@ export function createRoomOps(outside: Needs) {
         const { status, data } = await federateRoomOp(roomId, { op: 'get', me: userId, roomId });
         if (status === UNREACHABLE.status) return;
         const view = fieldsOf(data);
-        if (status === 200 && view.id === roomId) notePeriod(userId, view);
+        if (status === 200 && view.id === roomId) noteView(userId, view);
       }
     };
     const homes = Map.groupBy(rooms, ({ roomId }) => roomDomainOf(roomId, rules.domain));
@@ -126,7 +146,7 @@ export function createRoomOps(outside: Needs) {
     const roomId = asText(params.roomId);
     if (op === 'join') await leftBefore(me, splitJoin(roomId).roomId);
     if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
-    return federateRoomOp(roomId, { ...params, op, me });
+    return op === 'get' ? lookAway(me, params) : federateRoomOp(roomId, { ...params, op, me });
   }
 
   return {
@@ -148,7 +168,7 @@ export function createRoomOps(outside: Needs) {
     turnAway,
     roomOp,
     federateRoomOp,
-    notePeriod,
+    noteView,
     askPeriods,
     /** For a user of this server: runs the operation here, or on the room's home server. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
@@ -161,7 +181,7 @@ export function createRoomOps(outside: Needs) {
       if (op === 'join') outside.store.setAwayPlace(me, roomId, 'in');
       const data = fieldsOf(result.data);
       const view = isFields(data.room) ? data.room : data;
-      if (view.id === roomId) notePeriod(me, view);
+      if (view.id === roomId) noteView(me, view);
       return result;
     },
     /** The delivery diagnostics of a room that lives here, for its owner and admins. */

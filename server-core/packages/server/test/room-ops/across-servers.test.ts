@@ -50,6 +50,30 @@ test('a server acts in a room for its own users only', async (t) => {
   );
 });
 
+test('a changed picture crosses to another server once, however many there ask for it', async (t) => {
+  const { home, members, ann } = await startRoom(t, [CID, 'dan:far.test'], { type: 'group' });
+  const { resolver } = members[0].server.cfg;
+  const base = resolver['home.test'];
+  const answers: string[] = [];
+  resolver['home.test'] = await serve(t, async (req, res) => {
+    const { method = '', url = '' } = req;
+    const answer = await fetch(base + url, { method, ...(method === 'POST' && { body: await text(req) }) });
+    answers.push(await answer.text());
+    res.writeHead(answer.status).end(answers.at(-1));
+  });
+  const asked = () => Promise.all(members.map(async ({ run }) => (await run('get')).avatar));
+  for (const data of ['AAAA', 'BBBB']) {
+    const avatar = { mime: 'image/png', data };
+    await ann.run('profile', { avatar });
+    await home.rooms.eventsSettled();
+    assert.deepEqual(await asked(), [avatar, avatar]);
+  }
+  assert.doesNotMatch(answers.join(), /AAAA|BBBB/);
+  assert.match(answers.join(), /avatarTag/);
+  await ann.run('profile', { avatar: null });
+  assert.deepEqual(await asked(), [null, null]);
+});
+
 test('people on an older server are told one by one, and together once it is updated', async (t) => {
   const { clock, home, members, ann } = await startRoom(t, [CID, 'dan:far.test'], { type: 'group' });
   const { resolver } = home.cfg;

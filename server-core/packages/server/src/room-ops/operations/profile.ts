@@ -17,7 +17,7 @@ const mayChange = (room: RoomRecord, me: string): boolean =>
   canManage(room, me) ||
   (room.type === 'group' && room.members.includes(me) && memberCan(room, me, 'changeInfo'));
 
-function avatarOf(value: unknown): RoomAvatar | null {
+export function avatarOf(value: unknown): RoomAvatar | null {
   if (!isFields(value)) return null;
   const data = asText(value.data);
   if (data.length > MAX_AVATAR) throw new Refusal('Аватар слишком большой (макс ~512КБ)', { status: 413 });
