@@ -56,8 +56,8 @@ test('a second connect replaces the socket, and the first ends without a word', 
   await client.connectRealtime(onEvent);
   await until(() => urls.length === 2 && sockets.clients.size === 1 && client.connState().online);
   assert.deepEqual(urls, [
-    '/_tarvesk/ws?token=secret&since=7&device=d%201&ack=1&warnings=1',
-    '/_tarvesk/ws?token=secret&since=5&device=d%201&ack=1&warnings=1',
+    '/_tarvesk/ws?token=secret&since=7&device=d%201&ack=1&warnings=1&pictures=1',
+    '/_tarvesk/ws?token=secret&since=5&device=d%201&ack=1&warnings=1&pictures=1',
   ]);
   assert.deepEqual(online(), [true]);
   assert.ok(!lines.join().includes('secret'));
