@@ -1,4 +1,5 @@
 /** Who hears of posts, comments and reactions in a room. */
+import { joinedAfreshByName } from '@tarvesk/basics';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../rooms/index.ts';
 import { BEFORE_JOURNAL, isForAll, type PostPlace, postReaders } from '../sections/index.ts';
@@ -8,6 +9,7 @@ import type { RoomOpContext, RoomOpNeeds } from './context.ts';
 type Needs = Pick<RoomOpNeeds, 'store' | 'delivered' | 'events'>;
 
 export const createRoomFanout = ({ store, delivered, events }: Needs) => {
+  const inPace = joinedAfreshByName<void>();
   /** Whatever is told of a post goes through here. Gives how many heard it on this server. */
   function tellReaders(
     room: RoomRecord,
@@ -60,11 +62,14 @@ export const createRoomFanout = ({ store, delivered, events }: Needs) => {
       tellReaders(room, post, event, { except, canBeMuted: true });
     },
 
-    notifyReaction(room: RoomRecord, msgId: string) {
-      const { counts, paid } = store.reactionSummary(room.id, msgId);
-      const post = store.getChannelPost(room.id, msgId)?.post ?? BEFORE_JOURNAL;
-      tellReaders(room, post, { type: 'channel-reaction', roomId: room.id, msgId, counts, paid });
-    },
+    /** Of each post once a second: in a live evening they would fill the server's line, and all texts wait behind them. */
+    notifyReaction: (room: RoomRecord, msgId: string) =>
+      inPace(`${room.id} ${msgId}`, async () => {
+        const { counts, paid } = store.reactionSummary(room.id, msgId);
+        const post = store.getChannelPost(room.id, msgId)?.post ?? BEFORE_JOURNAL;
+        tellReaders(room, post, { type: 'channel-reaction', roomId: room.id, msgId, counts, paid });
+        await new Promise((over) => setTimeout(over, 1000).unref());
+      }),
   };
 };
 

@@ -214,8 +214,8 @@ test('what waited of a room’s journal arrives as it stands now, or not at all'
   await home.drainOutbox();
   const posts = peer.frames.flatMap(({ post }) => (post ? [post as Fields] : []));
   assert.deepEqual(new Set(posts.map(({ msgId, ct }) => `${msgId} ${ct}`)), new Set(['kept bb']));
-  const reactions = peer.framesOf(bob, 'channel-reaction').map(({ counts }) => counts);
-  assert.deepEqual(reactions, Array(2).fill({ '🔥': 1, '👍': 1 }));
+  const reactions = peer.framesOf(bob, 'channel-reaction').map(({ counts }) => JSON.stringify(counts));
+  assert.deepEqual(new Set(reactions), new Set([JSON.stringify({ '🔥': 1, '👍': 1 })]));
 });
 
 test('what waits for the members of a silent server takes little room, and arrives whole', async (t) => {

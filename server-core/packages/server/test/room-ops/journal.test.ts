@@ -285,6 +285,16 @@ test('of a post nobody hears or counts anything who may not read it', async (t) 
   assert.match(await bob.run('comment-post', { thread: 'old', msgId: 'c', ...sealed }), /post-gone/);
 });
 
+test('of reactions that follow each other closely readers are told together', async (t) => {
+  const { ann, members } = await startRoom(t, [BOB], { type: 'group' });
+  await ann.post('m');
+  const emojis = [...'👍🔥🎉😀😂😍😮😢🙏'];
+  for (const emoji of emojis) await ann.run('channel-react', { msgId: 'm', emoji });
+  const told = () => members[0].server.framesOf(BOB, 'channel-reaction').map(({ counts }) => counts);
+  await until(() => Object.keys(Object(told().at(-1))).length === emojis.length);
+  assert.ok(told().length < emojis.length / 2, `${told().length} times`);
+});
+
 test('a device learns the newest numbers of rooms on other servers too', async (t) => {
   const { ann, members, roomId } = await startRoom(t, [CID], { type: 'group' });
   await ann.post('m1');
