@@ -132,6 +132,18 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     }
     // Not by a question, which all members on a homeserver would put to the room's at once.
     assert.deepEqual(frames.join().match(/"data":"[AB]+"/g), ['"data":"AAAA"', '"data":"BBBB"']);
+
+    // Too long for the live link: the device asks for it, and once more when nobody answers.
+    bob.client.rooms.get = async () => {
+      bob.client.rooms.get = get;
+      throw new Error('offline');
+    };
+    const avatar = { mime: 'image/png', data: 'C'.repeat(300_000) };
+    await owner.client.setRoomProfile(id, { avatar });
+    await eventually(
+      async () => bob.events.findLast((event) => event.kind === 'room-settings')?.room.avatar,
+      (shown) => isDeepStrictEqual(shown, avatar),
+    );
   });
 
   test('an epoch that nobody has the key of is followed by the next one', async (t) => {

@@ -128,7 +128,7 @@ export function roomFrames(c: Client) {
       const show = (room: RoomView) => c.delivery.emit({ kind: 'room-settings', roomId: id, room });
       const whole = c.rooms.withPicture(view);
       if (whole) show(whole);
-      else inBackground(once(id, async () => void show(await c.getRoom(id))));
+      else void once(id, async () => void show(await c.getRoom(id))).catch(c.rooms.lookAgain);
       if (secList(view).some(({ isToldOpen }) => isToldOpen)) c.rooms.lookForNews(0, id);
     },
 
