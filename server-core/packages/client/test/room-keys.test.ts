@@ -745,6 +745,11 @@ test('a key that nobody has is asked for more and more rarely, until another one
     return asked;
   }
   assert.deepEqual([await askedWithin(20), await askedWithin(600)], [2, 7]);
+  // A text that has just come may lack another one, which somebody has.
+  t.mock.timers.tick(8000);
+  const post = { msgId: 'new', from: 'bob:x.org', epoch: 9, ct: 'c0', nonce: 'n' };
+  await client.rooms.takePost(ROOM, post, () => {});
+  assert.equal(asked, 8);
   for (const keyRoom of [ROOM, `${ROOM}/s1`]) {
     client.rooms.keys.put(keyRoom, '1', KEY);
     assert.equal(await askedWithin(20), 2);

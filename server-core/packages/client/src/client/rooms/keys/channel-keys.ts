@@ -24,8 +24,8 @@ export interface ChannelKeyMembers {
   _keyErr: Map<string, string>;
   /** All keys that this user can have now. Never fails. */
   ensureChannelKeys(roomId: string): Promise<EpochKeys>;
-  /** Asks those who hold the room's keys for them. Never fails. */
-  requestChannelKeys(roomId: string): Promise<void>;
+  /** Asks those who hold the room's keys for them. Never fails. `isNew`: for a text that has just come. */
+  requestChannelKeys(roomId: string, isNew?: boolean): Promise<void>;
 }
 
 export interface KeyLoading {
@@ -121,11 +121,11 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
 
     ensureChannelKeys: (roomId) => once(roomId, () => load(roomId)),
 
-    async requestChannelKeys(roomId) {
+    async requestChannelKeys(roomId, isNew = false) {
       const circles = c.rooms.keys.names().filter((name) => roomOfKey(name) === roomId);
       const held = circles.flatMap((name) => Object.keys(c.rooms.keys.of(name))).length;
       const last = requests.get(roomId);
-      const wasInVain = last?.held === held;
+      const wasInVain = !isNew && last?.held === held;
       const pauseMs = wasInVain ? last.pauseMs : REQUEST_EVERY_MS;
       if (last && isRecent(last.at, pauseMs)) return;
       const next = wasInVain ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : pauseMs;
