@@ -63,6 +63,12 @@ for (const [name, obj, env, wanted] of [
     { attachment: { ...blob, mime: 'application/octet-stream', _origin: 'y.org' } },
   ],
   [
+    'a card of an address as people type it',
+    { t: 'text', body: 'x', preview: { url: 'www.example.org/a', title: 'Photos' } },
+    undefined,
+    { preview: { url: 'www.example.org/a', title: 'Photos' } },
+  ],
+  [
     'a card that leads to a script',
     { t: 'text', body: 'x', preview: { url: 'javascript:steal()', title: 'Photos' } },
     undefined,

@@ -118,7 +118,7 @@ export const attachmentOf = (obj: Fields, from: string) => ({
 });
 
 /** Hosts lead there by a click: a script in place of the address would read the keys in their page. */
-const pageOf = (url: unknown): string | undefined => /^https?:.*/is.exec(textOr(url, ''))?.[0];
+const pageOf = (url: unknown): string | undefined => /^(?:https?:|www\.).*/is.exec(textOr(url, ''))?.[0];
 
 export const cardOf = (card: unknown): LinkPreviewCard | null =>
   isFields(card) ? typed({ ...card, url: pageOf(card.url) }, { url: 'string', title: 'string' }) : null;
