@@ -2,6 +2,9 @@
 import { bytesToHex, utf8 } from './bytes.ts';
 import { sha256 } from './primitives.ts';
 
+/** So many a device keeps, and its homeserver names those alone. Each may have 700 KB. */
+export const MAX_PICTURES = 20;
+
 /** One picture stands in the views of a room for thousands. */
 const tags = new WeakMap<object, string>();
 

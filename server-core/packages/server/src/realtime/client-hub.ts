@@ -2,6 +2,7 @@
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { BoundedMap } from '@tarvesk/basics';
+import { MAX_PICTURES } from '@tarvesk/crypto/picture-tag';
 import { runPaced } from '@tarvesk/platform';
 import { createSocketDoor, type Guest } from '@tarvesk/service/socket-door';
 import { fieldsOf, parseJson } from '@tarvesk/wire';
@@ -20,8 +21,6 @@ const MAX_MESSAGE_BYTES = 64 * 1024;
 const MAX_PING_BYTES = 256;
 /** Far more than a person has devices; each text goes to all of them in one piece. */
 const MAX_SOCKETS = 100;
-/** Devices keep no more. */
-const MAX_PICTURES = 20;
 /** WebSocket's "policy violation". */
 const TOO_MANY = 1008;
 

@@ -1,6 +1,6 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
 import { BoundedMap, within } from '@tarvesk/basics';
-import { pictureTag } from '@tarvesk/crypto/picture-tag';
+import { MAX_PICTURES, pictureTag } from '@tarvesk/crypto/picture-tag';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
@@ -30,8 +30,6 @@ export { NO_MESSAGE, type RoomOpResult } from './context.ts';
 
 /** A slow home may not hold up what is to be deleted in others. */
 const PERIODS_MS = 60_000;
-/** Each may have 700 KB. */
-const MAX_PICTURES = 20;
 
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];

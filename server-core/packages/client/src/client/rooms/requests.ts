@@ -1,7 +1,7 @@
 /** Reads and changes rooms, one request each. */
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import type { GroupLockRecord } from '@tarvesk/crypto';
-import { pictureTag } from '@tarvesk/crypto/picture-tag';
+import { MAX_PICTURES, pictureTag } from '@tarvesk/crypto/picture-tag';
 import {
   CLIENT,
   type Fields,
@@ -97,9 +97,6 @@ export interface RoomRequests {
   /** Has the own other devices lock the application now. */
   syncAppLock(): Promise<void>;
 }
-
-/** Each may have 700 KB. */
-const MAX_PICTURES = 20;
 
 /** The view with its picture. Null: the homeserver only names that, and it is another one. */
 function withHeld<View extends Fields>(view: View, held: unknown): View | null {
