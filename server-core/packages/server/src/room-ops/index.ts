@@ -1,12 +1,12 @@
 /** Operations on groups and channels: those that live here run here, the others on their home servers. */
-import { BoundedMap, within } from '@tarvesk/basics';
-import { MAX_PICTURES, pictureTag } from '@tarvesk/crypto/picture-tag';
+import { within } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import { peerPays } from '../accounts/intake.ts';
 import { roomDomainOf } from '../federation/index.ts';
-import { canInvite, type RoomAvatar, type RoomRecord, splitJoin } from '../rooms/index.ts';
+import { canInvite, type RoomRecord, splitJoin } from '../rooms/index.ts';
 import type { RemovedPost } from '../store/index.ts';
 import { createAwayMembers } from './away-members.ts';
+import { createAwayPictures } from './away-pictures.ts';
 import { createRoomCatalogue } from './catalogue.ts';
 import { type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 import { createDiagnostics } from './diagnostics.ts';
@@ -20,7 +20,6 @@ import { createJudgement } from './judgement.ts';
 import { askAgainAt } from './latest-word.ts';
 import { createLeaving } from './leaving.ts';
 import { tellHomes, tellOwedDeletions } from './operations/deletion-notice.ts';
-import { avatarOf } from './operations/profile.ts';
 import { createRoomRegistry } from './registry.ts';
 import { remindReaders } from './reminder.ts';
 import { createRoomMarks } from './room-marks.ts';
@@ -95,27 +94,14 @@ export function createRoomOps(outside: Needs) {
   const federateRoomOp = (roomId: string, request: RoomOpRequest): Promise<RoomOpResult> =>
     forward(roomDomainOf(roomId, rules.domain), request);
 
-  /** Of the rooms elsewhere that were shown last. */
-  const pictures = new BoundedMap<string, RoomAvatar | null>({ max: MAX_PICTURES });
-
-  /** After a change all members ask at once: with a picture for each of them, the line of the room's home would be full for minutes. */
-  async function lookAway(me: string, params: Fields): Promise<RoomOpResult> {
-    const held = pictures.get(splitJoin(params.roomId).roomId);
-    const avatarTag = pictureTag(held) ?? params.avatarTag;
-    const request = { ...params, ...(held && { avatarTag }), op: 'get', me };
-    const result = await federateRoomOp(asText(params.roomId), request);
-    const view = fieldsOf(result.data);
-    const isLacking = held && view.avatarTag === avatarTag && params.avatarTag !== avatarTag;
-    return isLacking ? { ...result, data: { ...view, avatar: held } } : result;
-  }
+  const { lookAway, notePicture } = createAwayPictures(federateRoomOp);
 
   /** Of a room elsewhere, as its home describes it to this user. */
   function noteView(me: string, view: Fields): void {
     const home = peerPays(roomDomainOf(view.id, rules.domain));
     try {
       outside.store.noteAwayPeriod(me, view, (period) => outside.intake.records.take(home, period));
-      const id = asText(view.id);
-      if (view.avatar && view.avatar !== pictures.get(id)) pictures.set(id, avatarOf(view.avatar));
+      notePicture(view);
     } catch {
       // Also without room on the disk the user sees his group; its next view tells the period again.
     }
