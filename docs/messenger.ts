@@ -173,7 +173,9 @@ function messenger(
   const chats = show('nav', document.body);
   const form = show('form', document.body);
   const peer = show('input', form, { name: 'peer', placeholder: 'bob:example.org', required: true });
-  const text = show('input', form, { name: 'text' });
+  // Browsers keep what is typed, and offer it to whoever uses the computer next, unless the field has no name, or says "off".
+  peer.autocomplete = 'off';
+  const text = show('input', form, { className: 'text' });
   const file = show('input', form, { name: 'file', type: 'file' });
   show('button', form, { textContent: 'Send' });
   const older = show('button', document.body, { textContent: 'Older messages', id: 'older' });
@@ -726,6 +728,7 @@ async function start(): Promise<void> {
     again.setCustomValidity(['', password.value].includes(again.value) ? '' : 'You have typed two passwords');
   };
   const phrase = show('input', form, { name: 'phrase', placeholder: 'Recovery phrase, if you have lost it' });
+  phrase.autocomplete = 'off';
   const invite = show('input', form, { name: 'invite', placeholder: 'Invite code, if you are new here' });
   // Phones begin with a capital letter, and the wrong codes of a whole school would close its sign-up.
   invite.autocapitalize = 'none';
