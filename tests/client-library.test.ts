@@ -62,6 +62,7 @@ test('the guide’s program talks, and shows after a restart only what is new', 
     const people = [name, peer].map((person) => `${person}:localhost`);
     const child = spawn(process.execPath, ['chat.mjs', `http://127.0.0.1:${port}`, ...people], {
       cwd: project,
+      env: { ...process.env, CHAT_PASSWORD: 'a long password' },
     });
     t.after(() => child.kill('SIGKILL'));
     let output = '';
@@ -89,6 +90,13 @@ test('the guide’s program talks, and shows after a restart only what is new', 
     };
     while (!read().includes(text)) await new Promise((wait) => setTimeout(wait, 20));
   };
+
+  // With a password that all have, whoever chose somebody's name would get in.
+  const careless = ['chat.mjs', server.base, 'bob:localhost', 'alice:localhost'];
+  await assert.rejects(
+    run(process.execPath, careless, { cwd: project, timeout: 10_000 }),
+    /own .*CHAT_PASSWORD/,
+  );
 
   const bob = chat('bob', 'alice');
   await stored('bob', '"messages"');
