@@ -721,6 +721,10 @@ async function start(): Promise<void> {
   const secret = (name: string, placeholder: string, autocomplete: AutoFill) =>
     show('input', form, { name, type: 'password', placeholder, autocomplete });
   const password = secret('password', 'Password', 'current-password');
+  // Else the one that the browser has filled in for somebody else stays, and who signs up would never know it.
+  name.onbeforeinput = () => {
+    password.value = '';
+  };
   // Nobody can reset it: after a slip he would never get in again.
   const again = secret('again', 'Again, if it is new', 'new-password');
   form.oninput = () => {

@@ -247,7 +247,10 @@ test('the guide’s messenger works in a browser', {
   const line = (page: typeof anna, text: string) => page.locator('li', { hasText: text });
   const namesake = await browser.newPage();
   await serve(namesake);
+  // The browser has filled in what it keeps for his mother, and he would sign up with that.
+  await namesake.fill('[name=password]', 'secret of mother');
   await namesake.fill('[name=name]', 'anna:localhost');
+  assert.equal(await namesake.inputValue('[name=password]'), '');
   for (const field of ['password', 'again']) await namesake.fill(`[name=${field}]`, 'another password');
   await namesake.fill('[name=invite]', inviteCode);
   await namesake.click('button');
