@@ -82,7 +82,7 @@ const WARNINGS: Record<string, string> = {
 const timeOf = ({ at }: Warning): string => (at ? ` (${new Date(at).toLocaleString()})` : '');
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 /** What passes by itself. */
-const WAITS = [say('offline'), say('timeout')];
+const WAITS = (['offline', 'timeout', 'server-error', 'not-stored'] as const).map(say);
 /** Drawing a chat of years as a whole takes seconds. */
 const LINES = 200;
 

@@ -471,13 +471,20 @@ test('the guide’s messenger works in a browser', {
   await anna.locator('[name=peer]').blur();
   await line(anna, 'A long letter').waitFor();
 
+  // A proxy speaks for a homeserver that restarts.
+  await anna.route('**/send', (route) => route.fulfill({ status: 502, body: '<h1>502 Bad Gateway' }));
+  await anna.fill('.text', 'Back soon?');
+  await anna.press('.text', 'Enter');
+  await line(anna, 'Back soon? Keine Verbindung').waitFor();
+  await anna.unroute('**/send');
   await server.kill();
   await anna.fill('.text', 'Anybody there?');
   await anna.press('.text', 'Enter');
   await line(anna, 'Keine Verbindung').waitFor();
   settings.TARVESK_REGISTRATION = 'false';
   await server.start(port);
-  await anna.locator('li', { hasText: /Anybody there\? (delivered|received|read)/ }).waitFor();
+  for (const text of ['Back soon', 'Anybody there'])
+    await anna.locator('li', { hasText: new RegExp(`${text}\\? (delivered|received|read)`) }).waitFor();
 
   // A new device reads backwards, and finds an edit pages before its text.
   for (let verse = 0; verse < 50; verse++) {

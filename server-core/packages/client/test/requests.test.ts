@@ -63,7 +63,7 @@ test('every failure has a code, by its status where the homeserver names none', 
   });
   for (const [client, path, code] of [
     [newClient(), '/signed-out', 'unauthorized'],
-    [newClient(), '/back-soon', 'server-error'],
+    [newClient(), '/back-soon', 'offline'],
     [newClient(), '/broken-body', 'offline'],
     [newClient(), '/sign-in-page', 'offline'],
     [gone, '/fine', 'offline'],

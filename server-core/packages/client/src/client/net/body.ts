@@ -1,6 +1,6 @@
 /** Reads the bodies of replies. A silent connection ends with a time-out: it would hold up whatever waits for the rest. */
 import { joinBytes } from '@tarvesk/crypto/bytes';
-import { type Fields, fieldsOf, isFields, mayPassLater, parseJson } from '@tarvesk/wire';
+import { type Fields, fieldsOf, isFields, parseJson } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import { offline, RequestError, timeoutError } from './request-error.ts';
 
@@ -92,11 +92,12 @@ async function readValue(
   return parseJson(new TextDecoder().decode(bytes));
 }
 
-const TOO_LARGE = 413;
+/** What a proxy says of the request itself: it is too large, or one of too many. */
+const REFUSED_BY_PROXY = [413, 429];
 
 /**
  * What the own homeserver says, which is always a JSON object. The sign-in page of a public network, or a proxy's "back soon",
- * is neither an answer nor a refusal: the same request may pass later, unless it is too large for the proxy.
+ * is neither an answer nor a refusal: the homeserver can't be reached.
  */
 export async function readReply(
   response: Response,
@@ -105,8 +106,8 @@ export async function readReply(
   pulse?: Pulse,
 ): Promise<Fields> {
   const value = await readValue(response, stallMs, undefined, pulse);
-  const { ok, status } = response;
+  const { status } = response;
   if (isFields(value)) return value;
-  if (!ok && (mayPassLater({ status }) || status === TOO_LARGE)) return {};
+  if (REFUSED_BY_PROXY.includes(status)) return {};
   throw new RequestError(`Ответил не сервер (${path}: ${status})`, 'offline');
 }
