@@ -64,8 +64,9 @@ export const secOwnersOf = (room: MaybeRoom, id: SectionId): string[] => [
   ...new Set(secChain(room, id).flatMap(secOwnList)),
 ];
 
+/** Who may not read there any more owns nothing there, though the list still names him. */
 export const isSecOwner = (room: MaybeRoom, id: SectionId, user: MaybeUser): boolean =>
-  listed(secOwnersOf(room, id), user);
+  listed(secOwnersOf(room, id), user) && canReadSec(room, id, user);
 
 /** null: the room's ordinary rules of posting apply. */
 export function secPostAllowed(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean | null {

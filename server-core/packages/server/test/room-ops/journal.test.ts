@@ -144,14 +144,19 @@ test('a post that was moved to the main chat stays there when its author repeats
   assert.equal(await inMain(), 'edited');
 });
 
-test('an owner of a section deletes posts there until he is out of the room', async (t) => {
-  const { ann, members, change } = await startRoom(t, [BOB], { type: 'group' });
-  const [bob] = members;
-  change({ sectionsOn: true, sections: [section('s', { owners: [BOB], write: 'all' })] });
-  for (const msgId of ['m1', 'm2']) await ann.post(msgId, { sec: 's' });
-  assert.equal((await bob.run('channel-delete', { msgId: 'm1' })).ok, true);
-  await ann.run('ban', { userId: BOB });
-  assert.equal(await bob.run('channel-delete', { msgId: 'm2' }), '403 Нет прав удалять это сообщение');
+test('an owner of a section deletes what others write there as long as he reads it', async (t) => {
+  const waysOut = { ban: { userId: BOB }, 'sec-update': { id: 's', rule: { minRole: 'admin' } } };
+  for (const [op, params] of Object.entries(waysOut)) {
+    const { ann, members, change } = await startRoom(t, [BOB], { type: 'group', comments: true });
+    const [bob] = members;
+    change({ sectionsOn: true, sections: [section('s', { owners: [BOB], write: 'all' })] });
+    for (const msgId of ['m1', 'm2']) await ann.post(msgId, { sec: 's' });
+    await ann.run('comment-post', { thread: 'm2', msgId: 'c', epoch: 1, ct: 'c', nonce: 'n' });
+    assert.equal((await bob.run('channel-delete', { msgId: 'm1' })).ok, true);
+    await ann.run(op, params);
+    assert.equal(await bob.run('channel-delete', { msgId: 'm2' }), '403 Нет прав удалять это сообщение');
+    assert.match(await bob.run('comment-delete', { msgId: 'c' }), /^403/);
+  }
 });
 
 test('large posts come in pages that fit into memory, and none is missing', async (t) => {

@@ -203,11 +203,11 @@ export const commentOps: RoomOps = (needs) => {
     }),
 
     'comment-delete': change((context) => {
-      const { room, me, isPart } = context;
+      const { room, me } = context;
       const comment = liveComment(context);
       if (!comment) return notThere(needs, context, NO_COMMENT);
       const { msgId, thread, from } = comment;
-      const ownsSection = () => isPart && isSecOwner(room, sectionOf(room.id, thread), me);
+      const ownsSection = () => isSecOwner(room, sectionOf(room.id, thread), me);
       if (from !== me && !canModerate(room, me) && !ownsSection()) {
         return refuse(403, 'Удалить комментарий может автор, модератор или админ');
       }

@@ -64,7 +64,7 @@ export const journalDelete: RoomOps = (needs) => {
   const { store, rules } = needs;
   return {
     'channel-delete': change((context) => {
-      const { room, me, isPart, params, after, save } = context;
+      const { room, me, params, after, save } = context;
       const msgId = asText(params.msgId);
       const found = store.getChannelPost(room.id, msgId);
       if (!found) {
@@ -77,9 +77,7 @@ export const journalDelete: RoomOps = (needs) => {
       }
       const { from: editor, sec, sk, epoch = 1 } = found.post;
       const from = authorOf(found.post);
-      // Sections that were stored by earlier versions keep the names of owners who left.
-      const ownsSection = isPart && isSecOwner(room, sec, me);
-      if (from !== me && !canModerate(room, me) && !ownsSection)
+      if (from !== me && !canModerate(room, me) && !isSecOwner(room, sec, me))
         return refuse(403, 'Нет прав удалять это сообщение');
 
       store.deleteChannelPost(room.id, msgId);

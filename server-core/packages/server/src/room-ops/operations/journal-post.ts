@@ -1,6 +1,6 @@
 /** A new post in a room's journal: one ciphertext for all participants. */
 import { asText } from '@tarvesk/wire';
-import { canPost, ID_MAX, isBanned, type RoomRecord } from '../../rooms/index.ts';
+import { canPost, ID_MAX, type RoomRecord } from '../../rooms/index.ts';
 import {
   canReadSec,
   isSecOwner,
@@ -41,9 +41,8 @@ function readPost({ room, params }: RoomOpContext): NewPost {
 }
 
 /** Owners of a section write there also where the room itself bars them. */
-const mayPostIn = ({ room, me, isPart, params }: RoomOpContext): boolean =>
-  canPost(room, me) ||
-  (Boolean(params.sec) && isPart && !isBanned(room, me) && isSecOwner(room, asText(params.sec), me));
+const mayPostIn = ({ room, me, params }: RoomOpContext): boolean =>
+  canPost(room, me) || isSecOwner(room, asText(params.sec), me);
 
 function postBarred({ type, readOnly }: RoomRecord): RoomOpResult {
   if (type === 'channel') return refuse(403, 'В этот канал вам нельзя писать', 'channel');

@@ -1,6 +1,6 @@
 /** Making, changing and deleting sections. */
 import { asText, CHANGED_MEANWHILE, type Fields } from '@tarvesk/wire';
-import { canManage, isBanned } from '../../rooms/index.ts';
+import { canManage } from '../../rooms/index.ts';
 import {
   canReadSec,
   createSection,
@@ -24,12 +24,11 @@ const NOT_ALLOWED = refuse(403, 'Подпапками управляют вла�
 /** What decides who reads it: an admin whom the owner keeps out doesn't let himself in. */
 const READERS_ONLY = ['rule', 'parentId'];
 
-function mayUpdate({ room, me, isPart, params }: RoomOpContext): boolean {
+function mayUpdate({ room, me, params }: RoomOpContext): boolean {
   const id = asText(params.id);
   const isKeptOut = secById(room, id) !== null && !canReadSec(room, id, me);
   if (canManage(room, me)) return !isKeptOut || !READERS_ONLY.some((key) => given(params, key));
-  const ownsIt = isSecOwner(room, id, me);
-  return ownsIt && isPart && !isBanned(room, me) && !MANAGERS_ONLY.some((key) => given(params, key));
+  return isSecOwner(room, id, me) && !MANAGERS_ONLY.some((key) => given(params, key));
 }
 
 const given = (params: Fields, key: string): boolean => params[key] !== undefined;
