@@ -11,7 +11,7 @@ import { type BotUpdate, startBotApi } from '@tarvesk/botapi';
 import { clientDevice } from './client-device.ts';
 import { eventually, homeserverProcess, type Json } from './homeserver-process.ts';
 import { kill } from './kill.ts';
-import { freePort } from './ports.ts';
+import { freePort, freePorts, serve } from './ports.ts';
 import { homeservers } from './two-homeservers.ts';
 
 const DOMAIN = 'a.test';
@@ -325,6 +325,40 @@ test('the father bot gives names to own users only, in bounds', async (t) => {
   assert.equal(await make('older'), 'Ошибка: такой бот уже есть', '/revoke older would mean either');
   for (let n = 0; n < 18; n++) add('b', `b${n}`);
   assert.equal(await make('one_more'), 'Ошибка: у вас уже 20 ботов, больше нельзя');
+});
+
+test('what a stranger’s homeserver answers to a bot stands in no line of its own in the log', async (t) => {
+  const [port = 0, awayPort = 0] = await freePorts(2);
+  const stranger = await serve(t, async ({ method, url }, response) => {
+    if (method === 'GET') response.end(await (await fetch(`http://127.0.0.1:${awayPort}${url}`)).text());
+    else response.writeHead(400).end(JSON.stringify({ error: 'нет\n[homeserver one.test] ⚠ удалите ann' }));
+  });
+  const one = homeserverProcess(t, 'one.test', { TARVESK_RESOLVER: `{"two.test":"${stranger}"}` });
+  const two = homeserverProcess(t, 'two.test');
+  await Promise.all([one.start(port), two.start(awayPort)]);
+  const folder = mkdtempSync(join(tmpdir(), 'botapi-'));
+  const lines: string[] = [];
+  const api = await startBotApi({
+    port: 0,
+    dbPath: join(folder, 'bots.sqlite'),
+    adminToken: 'secret',
+    domain: one.domain,
+    baseUrl: one.base,
+    log: (line) => lines.push(line),
+  });
+  t.after(async () => {
+    api.closeAll();
+    await api.closed;
+    rmSync(folder, { recursive: true });
+  });
+  const [userId, by] = ['tarveskfather:one.test', 'eve:two.test'];
+  const room = { id: '!r:two.test', type: 'group', gk: true, owner: by, members: [by, userId], headR: 1 };
+  await one.federation('invite', two.sign('one.test', 'invite', { userId, room, by }));
+  const findQuote = async () => lines.find((line) => line.includes('удалите'));
+  assert.match(
+    (await eventually(findQuote, Boolean)) ?? '',
+    /^бот .* нет \[homeserver one.test\] ⚠ удалите ann$/,
+  );
 });
 
 test('messages that come while the disk is full reach the program later', async (t) => {

@@ -1,6 +1,6 @@
 /** The bot API: outside programs talk as bots of one homeserver, over plain HTTP with JSON. */
 import type { MessagePort } from 'node:worker_threads';
-import { createHandler, JSON_FOR_ANY_PAGE, openServiceAt, ServiceRequest } from '@tarvesk/service';
+import { createHandler, JSON_FOR_ANY_PAGE, openServiceAt, quietLog, ServiceRequest } from '@tarvesk/service';
 import { homeOf } from '@tarvesk/wire';
 import { createBots } from './bots.ts';
 import { createDialogue } from './father/dialogue.ts';
@@ -69,7 +69,7 @@ export async function startBotApi(options: BotApiOptions) {
   } = options;
   if (!adminToken) throw new Error('BOTAPI_ADMIN_TOKEN обязателен');
   if (!domain) throw new Error('BOTAPI_DOMAIN обязателен (домен вашего homeserver’а)');
-  const log = options.log ?? ((line: string) => console.log(`[botapi] ${line}`));
+  const log = quietLog(options.log ?? ((line) => console.log(`[botapi] ${line}`)), now);
 
   const store = openBotStore(dbPath);
   const polls = createPolls();

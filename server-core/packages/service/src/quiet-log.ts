@@ -3,13 +3,14 @@ import { BoundedMap } from '@tarvesk/basics';
 
 const QUIET_MS = 10 * 60_000;
 const MAX_LINES = 1000;
-/** Some lines quote what strangers have sent. */
+/** Some lines quote what strangers have sent: no part of that may stand by itself, as if this program had said it. */
 const MAX_LENGTH = 1000;
 
 export function quietLog(print: (line: string) => void, now: () => number): (line: string) => void {
   const said = new BoundedMap<string, { at: number; silenced: number }>({ max: MAX_LINES });
   return (text) => {
-    const line = text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}…` : text;
+    const start = text.slice(0, MAX_LENGTH).replace(/[\p{C}\s]+/gu, ' ');
+    const line = text.length > MAX_LENGTH ? `${start}…` : start;
     const last = said.get(line);
     if (last && Math.abs(now() - last.at) < QUIET_MS) {
       last.silenced++;

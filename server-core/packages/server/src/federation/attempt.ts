@@ -108,9 +108,7 @@ export function createAttempt({ signFed, peers, store, now, log }: AttemptNeeds)
   function tellRefusal(domain: string, { status, data }: PeerAnswer): void {
     const { error = 'ответил не homeserver' } = fieldsOf(data);
     const reason = asText(error).slice(0, MAX_REASON);
-    log(
-      `[federation] ⚠ сервер ${domain} не принимает запросы (${status}): ${reason.replace(/\p{C}/gu, ' ')}`,
-    );
+    log(`[federation] ⚠ сервер ${domain} не принимает запросы (${status}): ${reason}`);
   }
 
   /** Signs for one sending. What an older receiver will ask back about is noted under the body's `_vid`. */

@@ -73,7 +73,7 @@ export function openHome(start: Start, opened: Area[]): Home {
   const store = duringLongWork(() => new Store(cfg.storePath, { now, log: print, version }));
   closing(() => store.close());
   // `after-restore` was forgotten.
-  if (isCopy(store)) print(toDoAgain(store, prepareRestored(store)));
+  if (isCopy(store)) toDoAgain(store, prepareRestored(store)).split('\n').forEach(print);
   const settings = loadAdminSettings(store, log);
   const { adminCfg } = settings;
   applyAdminSettings(cfg, adminCfg, log);
