@@ -80,6 +80,7 @@ test('what was written before a group shared one key is edited and deleted as be
   const { roomId, ann, members } = await startRoom(t, ['bob:home.test', 'dan:away.test'], {
     type: 'group',
     gk: false,
+    comments: true,
   });
   const [bob, dan] = members;
   for (const author of [bob, dan]) {
@@ -95,6 +96,12 @@ test('what was written before a group shared one key is edited and deleted as be
     await author.server.messages.edit(author.userId, msgId, [{ to: reader.userId, roomId, text: 'new' }]);
     const shown = () => reader.server.heldBy(reader.userId).find((held) => held?.msgId === msgId)?.text;
     await until(() => shown() === 'new');
+    // Whoever deletes his own would take the other's along, with its files.
+    const sealed = { epoch: 1, ct: 'c0', nonce: 'n' };
+    await ann.run('channel-post', { msgId: `thread of ${msgId}`, ...sealed });
+    assert.match(await reader.run('channel-post', { msgId, ...sealed }), /409/);
+    const comment = { thread: `thread of ${msgId}`, msgId, ...sealed };
+    assert.match(await reader.run('comment-post', comment), /409/);
     await author.server.messages.deleteMessage(author.userId, { msgId, peer: '', roomId });
     await until(() => shown() === undefined);
   }

@@ -25,7 +25,7 @@ import {
 } from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
 import { tellHomes } from './deletion-notice.ts';
-import { notThere, wasDeleted } from './journal-delete.ts';
+import { isAnothers, notThere, wasDeleted } from './journal-delete.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
 const TOO_LARGE = 'Слишком большой комментарий';
@@ -110,8 +110,8 @@ export const commentOps: RoomOps = (needs) => {
 
       const earlier = store.commentGet(room.id, msgId);
       // Files go with the id that names them.
-      if (earlier ? earlier.from !== me : store.hasChannelPostId(room.id, msgId))
-        return refuse(409, 'Такой id комментария уже занят');
+      const isTaken = () => store.hasChannelPostId(room.id, msgId) || isAnothers(needs, context, msgId);
+      if (earlier ? earlier.from !== me : isTaken()) return refuse(409, 'Такой id комментария уже занят');
       if (earlier) {
         const { id, at } = earlier;
         return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });

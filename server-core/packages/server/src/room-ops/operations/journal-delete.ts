@@ -60,6 +60,10 @@ export function notThere(
 export const wasDeleted = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
   store.isPurged(me, msgId, room.id, { roomId: room.id, from: me });
 
+/** Another member's, from before the group had a journal: it would go with what is put there under its id. */
+export const isAnothers = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
+  store.findMessage(msgId, ({ roomId, envelope }) => roomId === room.id && envelope?.from !== me) !== null;
+
 export const journalDelete: RoomOps = (needs) => {
   const { store, rules } = needs;
   return {
