@@ -8,7 +8,7 @@ import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import { sealObject } from '../src/client/rooms/keys/sealed-object.ts';
 import type { RoomView } from '../src/client/rooms/room-view.ts';
-import { settled } from './support/clock.ts';
+import { pass, settled } from './support/clock.ts';
 import { introduce, person } from './support/people.ts';
 
 const ROOM = '!r:x.org';
@@ -803,4 +803,25 @@ test('members whose homeserver is silent hold up nobody else’s key, nor the te
   assert.equal(isOver, false);
   t.mock.timers.tick(15_000);
   await issued;
+});
+
+test('a text that goes out before a slow line has brought all members elsewhere its key finds some who have it', async (t) => {
+  const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
+  const bundle = bob.preKeys?.publicBundle;
+  assert.ok(bundle);
+  ann.fetchBundle = async () => bundle;
+  const members = Array.from({ length: 300 }, (_, n) => `user${n}:far.org`);
+  ann.getRoom = async () => ({ id: ROOM, type: 'group', gk: true, keyEpoch: 1, owner: ann.userId, members });
+  const holders = new Set<unknown>();
+  ann._post = async (_path, { userIds, grants }: { userIds?: unknown; grants?: unknown }) => {
+    // A line of 64 kbit/s: what is told of each of them has 2 KB.
+    await new Promise((resolve) => setTimeout(resolve, 250 * listOf(userIds).length));
+    for (const { userId } of listOf(grants).map(fieldsOf)) holders.add(userId);
+    return {};
+  };
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const issued = ann.rooms.issueKey(ROOM, null, 1);
+  await pass(t, 40_000);
+  await issued;
+  assert.ok(members.filter((user) => holders.has(user)).length >= 10);
 });
