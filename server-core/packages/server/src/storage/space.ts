@@ -26,7 +26,7 @@ export function refuse(error: unknown): never {
 }
 
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
-const FOREIGN_SHARE = 0.5;
+export const FOREIGN_SHARE = 0.5;
 
 /** On every disk. With files up to the last byte nobody could write, or delete a message to make room. */
 const KEPT_FROM_FILES = 64 * 1024 * 1024;
