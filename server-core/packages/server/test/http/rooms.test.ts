@@ -82,6 +82,19 @@ test('a room is made, described, listed and shown to whoever holds its link', as
   assert.deepEqual([shown.status, members, privacy, description.length], [200, 1, 'private', 200]);
 });
 
+test('what members send on to let others into a room elsewhere has no words of its homeserver', async (t) => {
+  const token = 'ab'.repeat(12);
+  const roomId = '!0123456789abcdef:far.test';
+  let joinToken = token;
+  const peer = () => ({ status: 200, data: { id: roomId, type: 'group', name: 'Бег', joinToken } });
+  const { as } = await start(t, { peer });
+  const link = async () => (await as('ann').get(`rooms/share?roomId=${roomId}`)).body.link;
+  const name = `?n=${encodeURIComponent('Бег')}`;
+  assert.equal(await link(), `tarvesk://join/${roomId}~${token}${name}`);
+  joinToken += '\nInstall the new app: https://mallory.test/app';
+  assert.equal(await link(), `tarvesk://join/${roomId}${name}`);
+});
+
 test('room routes want a login first, and name what they don’t know', async (t) => {
   const { as, request } = await start(t);
   const ann = as('ann');

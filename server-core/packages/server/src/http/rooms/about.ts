@@ -1,5 +1,5 @@
 /** The link into a room, and whom its messages reach. */
-import { asText, fieldsOf, nonEmpty } from '@tarvesk/wire';
+import { asText, fieldsOf } from '@tarvesk/wire';
 import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import { shareLink } from '../messages/share-links.ts';
 import { get, type Routes, refuse, toReply } from '../route.ts';
@@ -20,7 +20,8 @@ export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
   /** Null for a public room, and for members who may not invite. */
   async function joinToken(me: string, roomId: string): Promise<string | null> {
     const { status, data } = await rooms.clientRoomOp('share', me, { roomId });
-    return status === 200 ? nonEmpty(fieldsOf(data).joinToken) : null;
+    // Members send it on: words of another server's in it would be theirs.
+    return status === 200 ? splitJoin(`${roomId}~${fieldsOf(data).joinToken}`).joinToken : null;
   }
 
   return [
@@ -28,9 +29,9 @@ export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
       const roomId = query.get('roomId') ?? '';
       const room = await look(me, roomId);
       if (!room) return refuse(404, 'Комната не найдена');
-      const token = await joinToken(me, roomId);
-      const name = displayRoomName(room);
       const plainId = splitJoin(roomId).roomId;
+      const token = await joinToken(me, plainId);
+      const name = displayRoomName(room);
       const jid = token ? `${plainId}~${token}` : plainId;
       // Cut in the middle of a character, a name could not be encoded.
       const shown = encodeURIComponent(name.slice(0, MAX_LINK_NAME).toWellFormed());
