@@ -284,6 +284,19 @@ for (const [name, peerAnswer, bundleAnswer, state] of [
   });
 }
 
+test('a friend who signs up after the first text gets photos too', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1_800_000_000_000 });
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  office.intercept = (path) => (path === 'peer-state' ? { state: 'no-such-user' } : undefined);
+  assert.equal((await anna.send(BORIS, 'Ты здесь?')).gone, 'no-such-user');
+  await office.device(BORIS);
+  office.intercept = (path) => (path === 'peer-state' ? { state: 'ok' } : undefined);
+  t.mock.timers.tick(60_001);
+  const file = { mediaId: 'm', key: 'k', nonce: 'n' };
+  assert.equal((await anna.sendUploadedAttachment(BORIS, file, 1)).delivered, true);
+});
+
 test('many states are asked in batches, and a failed batch ends the asking', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1_000_000 });
   const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x.test:1' });

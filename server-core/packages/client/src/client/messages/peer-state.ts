@@ -33,7 +33,8 @@ export const goneError = (
 
 const MINUTE = 60_000;
 const LONG = 360 * MINUTE;
-const LIFETIMES: Record<string, number> = { ok: 10 * MINUTE, unreachable: MINUTE };
+/** Who wasn't there may have signed up since, and would get no files. */
+const LIFETIMES: Record<string, number> = { ok: 10 * MINUTE, unreachable: MINUTE, 'no-such-user': MINUTE };
 
 function stateOf(reply: Fields): PeerState | null {
   const state = textOr(reply.state, '');
