@@ -4,6 +4,7 @@ import { type TestContext, test } from 'node:test';
 import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Verify } from '@tarvesk/crypto/primitives';
 import { readBody, sendJson } from '@tarvesk/platform';
+import { fieldsOf } from '@tarvesk/wire';
 import { listen } from '../../../../../tests/ports.ts';
 import { federationRoutes } from '../../src/http/federation/index.ts';
 import { roomRoutes } from '../../src/http/rooms/index.ts';
@@ -82,17 +83,23 @@ test('a room is made, described, listed and shown to whoever holds its link', as
   assert.deepEqual([shown.status, members, privacy, description.length], [200, 1, 'private', 200]);
 });
 
-test('what members send on to let others into a room elsewhere has no words of its homeserver', async (t) => {
+test('a link into a room elsewhere lets people in, and has no words of its homeserver', async (t) => {
   const token = 'ab'.repeat(12);
   const roomId = '!0123456789abcdef:far.test';
   let joinToken = token;
-  const peer = () => ({ status: 200, data: { id: roomId, type: 'group', name: 'Бег', joinToken } });
+  let silent = '';
+  const peer = (_domain: string, _path: string, body?: object) =>
+    fieldsOf(body).op === silent
+      ? null
+      : { status: 200, data: { id: roomId, type: 'group', name: 'Бег', joinToken } };
   const { as } = await start(t, { peer });
   const link = async () => (await as('ann').get(`rooms/share?roomId=${roomId}`)).body.link;
   const name = `?n=${encodeURIComponent('Бег')}`;
   assert.equal(await link(), `tarvesk://join/${roomId}~${token}${name}`);
   joinToken += '\nInstall the new app: https://mallory.test/app';
   assert.equal(await link(), `tarvesk://join/${roomId}${name}`);
+  silent = 'share';
+  assert.equal(await link(), undefined);
 });
 
 test('room routes want a login first, and name what they don’t know', async (t) => {

@@ -1,5 +1,5 @@
 /** The link into a room, and whom its messages reach. */
-import { asText, fieldsOf } from '@tarvesk/wire';
+import { asText, fieldsOf, mayPassLater } from '@tarvesk/wire';
 import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import { shareLink } from '../messages/share-links.ts';
 import { get, type Routes, refuse, toReply } from '../route.ts';
@@ -17,22 +17,19 @@ export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
     return { name: asText(name), type };
   }
 
-  /** Null for a public room, and for members who may not invite. */
-  async function joinToken(me: string, roomId: string): Promise<string | null> {
-    const { status, data } = await rooms.clientRoomOp('share', me, { roomId });
-    // Members send it on: words of another server's in it would be theirs.
-    return status === 200 ? splitJoin(`${roomId}~${fieldsOf(data).joinToken}`).joinToken : null;
-  }
-
   return [
     get('rooms/share', 'user', async ({ userId: me, query }) => {
       const roomId = query.get('roomId') ?? '';
       const room = await look(me, roomId);
       if (!room) return refuse(404, 'Комната не найдена');
       const plainId = splitJoin(roomId).roomId;
-      const token = await joinToken(me, plainId);
+      const shared = await rooms.clientRoomOp('share', me, { roomId: plainId });
+      // Without the token the link lets nobody into a private room.
+      if (mayPassLater(shared)) return toReply(shared);
+      // Null for a public room, and for members who may not invite. They send it on: another server's words in it would be theirs.
+      const { joinToken } = splitJoin(`${plainId}~${fieldsOf(shared.data).joinToken}`);
       const name = displayRoomName(room);
-      const jid = token ? `${plainId}~${token}` : plainId;
+      const jid = joinToken ? `${plainId}~${joinToken}` : plainId;
       // Cut in the middle of a character, a name could not be encoded.
       const shown = encodeURIComponent(name.slice(0, MAX_LINK_NAME).toWellFormed());
       const deepLink = `tarvesk://join/${jid}?n=${shown}`;
