@@ -190,8 +190,9 @@ function messenger(
   const find = (chat: string, from: string, msgId: string | null | undefined) =>
     messages.find((message) => message.chat === chat && message.from === from && message.msgId === msgId);
 
-  const forget = (isGone: (message: Message) => boolean): void =>
-    void messages.splice(0, messages.length, ...messages.filter((message) => !isGone(message)));
+  const forget = (isGone: (message: Message) => boolean): void => {
+    messages = messages.filter((message) => !isGone(message));
+  };
 
   /** Files that wait. Too large to be stored with all else: after the page was closed the user has to choose them again. */
   const chosen = new Map<string, File>();

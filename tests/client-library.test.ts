@@ -531,6 +531,25 @@ test('the guide’s messenger works in a browser', {
   await tablet.getByText('They are the same').click();
   await warning.waitFor({ state: 'detached' });
 
+  // They have written to each other each day for years.
+  await tablet.goto(`${server.base}/health`);
+  await tablet.evaluate(async () => {
+    const answer = <Result>(request: IDBRequest<Result>) =>
+      new Promise<Result>((resolve) => {
+        request.onsuccess = () => resolve(request.result);
+      });
+    const database = await answer(indexedDB.open('messenger'));
+    const store = database.transaction('saved', 'readwrite').objectStore('saved');
+    const [saved] = await answer(store.getAll());
+    const message = { chat: 'anna:localhost', from: 'anna:localhost', text: 'Good night' };
+    const old = Array.from({ length: 150_000 }, (_, sts) => ({ ...message, msgId: `${sts}`, sts }));
+    await answer(store.put({ ...saved, messages: [...old, ...saved.messages] }, saved.state.userId));
+  });
+  await serve(tablet);
+  await tablet.getByText('anna:localhost').click();
+  await line(tablet, 'And now?').waitFor();
+  await tablet.close();
+
   // A browser offers the next user what it has kept of the fields: of somebody who has got in at the library, his name alone.
   const profile = join(project, 'library');
   const library = await chromium.launchPersistentContext(profile, { executablePath: CHROMIUM ?? '', args });
