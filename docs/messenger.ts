@@ -42,7 +42,7 @@ interface Message {
 }
 
 /** In the order in which a message passes them; "server": the other person's homeserver has it. */
-const UNDERWAY = ['sending', 'queued', 'delivered', 'server', 'received', 'read'];
+const UNDERWAY = ['sending', 'queued', 'delivered', 'server', 'received', 'read', 'deleting'];
 
 interface Warning {
   readonly event: string;
@@ -277,10 +277,10 @@ function messenger(
       await save();
       const { delivered } = await (message.file === null
         ? sendFile(message)
-        : client.sendTextWithId(message.chat, message.msgId, message.text));
+        : client.sendTextWithId(message.chat, message.msgId, message.edited ?? message.text));
       if (message.state === 'sending') message.state = delivered ? 'delivered' : 'queued';
     } catch (error) {
-      message.state = say(errorCode(error));
+      if (message.state !== 'deleting') message.state = say(errorCode(error));
     }
     message.isLeaving = false;
     draw();
@@ -358,7 +358,11 @@ function messenger(
     }
   }
 
+  /** Also once more: what the user has deleted without a line must not go out when that is back. */
   async function remove(message: Message): Promise<void> {
+    Object.assign(message, { state: 'deleting', isLeaving: false });
+    draw();
+    attempt(() => save());
     await client.deleteMessage(message.msgId, message.chat).catch((error) => {
       // Perhaps it was never sent.
       if (errorCode(error) !== 'not-found') throw error;
@@ -647,7 +651,8 @@ function messenger(
   function sendWaiting(): void {
     for (const message of messages) {
       const { edited, state = '' } = message;
-      if (WAITS.includes(state)) attempt(() => send(message));
+      if (state === 'deleting') attempt(() => remove(message));
+      else if (WAITS.includes(state)) attempt(() => send(message));
       else if (edited) attempt(() => edit(message, edited, message.changedAt));
     }
   }

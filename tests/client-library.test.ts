@@ -480,9 +480,20 @@ test('the guide’s messenger works in a browser', {
   await server.kill();
   await anna.fill('.text', 'Anybody there?');
   await anna.press('.text', 'Enter');
-  await line(anna, 'Keine Verbindung').waitFor();
+  await line(anna, 'Anybody there? Keine Verbindung').waitFor();
+  // She thinks better of these before anybody can have them.
+  for (const text of ['I hate you', 'At fife']) {
+    await anna.fill('.text', text);
+    await anna.press('.text', 'Enter');
+    await line(anna, `${text} Keine Verbindung`).waitFor();
+  }
+  await line(anna, 'I hate you').getByText('Delete').click();
+  anna.once('dialog', (dialog) => dialog.accept('At five'));
+  await line(anna, 'At fife').getByText('Edit').click();
   settings.TARVESK_REGISTRATION = 'false';
   await server.start(port);
+  assert.match((await line(tab, 'At fi').textContent()) ?? '', /At five/);
+  await line(anna, 'I hate you').waitFor({ state: 'detached' });
   for (const text of ['Back soon', 'Anybody there'])
     await anna.locator('li', { hasText: new RegExp(`${text}\\? (delivered|received|read)`) }).waitFor();
 
