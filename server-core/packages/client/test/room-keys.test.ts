@@ -771,8 +771,8 @@ test('one odd view of a group with a hidden past takes nobody’s keys for good'
 });
 
 test('members whose homeserver is silent hold up nobody else’s key, nor the text after it for long', async (t) => {
-  const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
-  const silent = Array.from({ length: 20 }, (_, n) => `user${n}:silent.org`);
+  const [ann, bob] = await Promise.all([person('ann'), person('bob:far.org')]);
+  const silent = Array.from({ length: 200 }, (_, n) => `user${n}:silent.org`);
   for (const client of [ann, bob]) {
     introduce(client, [ann, bob]);
     const { fetchBundle } = client;

@@ -224,9 +224,12 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     async function giveEach(some: readonly string[]): Promise<void> {
       const first = some.filter((user) => managers.has(user));
       const others = some.filter((user) => !managers.has(user));
-      for (const next of [first, ...inChunks(others, AT_ONCE)]) {
+      for (const group of [first, others]) {
         // A homeserver that is silent holds up its own users alone.
-        await inParallel([...Map.groupBy(next, homeOf).values()], WORKERS, give);
+        await inParallel([...Map.groupBy(group, homeOf).values()], WORKERS, async (there) => {
+          const share = Math.ceil((AT_ONCE * there.length) / group.length);
+          for (const next of inChunks(there, share)) await give(next);
+        });
       }
     }
     const isHere = (user: string): boolean => homeOf(user) === homeOf(c.userId);
