@@ -152,6 +152,35 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
   assert.equal(await client.rooms.sendingKey(next), null);
 });
 
+test('who has read what a member wrote under a group’s key writes under it too while its maker’s homeserver is off', async () => {
+  const [author, maker] = await Promise.all([person('author'), person('maker')]);
+  const inner = { t: 'text', body: 'x', msgId: 'm1' };
+  for (const [name, text, place, expected] of [
+    ['his text', inner, {}, KEY],
+    ['the text of a section, whose readers know it', { ...inner, sec: 's1' }, {}, null],
+    ['an edit, which need not name the section', { ...inner, editedAt: 5 }, {}, null],
+    ['a text that was sealed anew', inner, { sigEp: 3 }, null],
+    ['a text of somebody who has left', inner, { hasLeft: true }, null],
+    ['a text under an older key', inner, { hasNewer: true }, null],
+  ] as const) {
+    const reader = await person('ann');
+    introduce(reader, [author]);
+    reader._gkRooms.add(ROOM);
+    reader.rooms.keys.put(ROOM, '3', KEY, { by: identityKeyOf(maker) });
+    if ('hasNewer' in place) reader.rooms.keys.put(ROOM, '4', OTHER, { by: identityKeyOf(maker) });
+    const members = [reader.userId, ...('hasLeft' in place ? [] : [author.userId])];
+    const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 3, owner: maker.userId, members };
+    // Tried in vain before the text is read, as by an app that repeats what waits.
+    assert.equal(await reader.rooms.sendingKey(room), null, name);
+    const sealed = await author.rooms.sealSigned(ROOM, { epoch: 3, hex: KEY }, text);
+    const post = { from: author.userId, msgId: 'm1', seq: 1, ...sealed, ...place };
+    assert.equal((await reader.rooms.openPost(ROOM, post)).error, undefined, name);
+    const restarted = TarveskClient.fromState(structuredClone(reader.serializeState()));
+    restarted.fetchBundle = async () => Promise.reject(new Error('нет связи'));
+    assert.equal(await restarted.rooms.sendingKey(room), expected, name);
+  }
+});
+
 test('a wrapped key is taken for its own place only; one that names none, as older devices make them, for no second one', async () => {
   const [client, owner] = await Promise.all([person('ann'), person('owner')]);
   introduce(client, [owner]);
