@@ -34,7 +34,8 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
   // Anybody may use the relay, as the nodes themselves, and a node that is silent may hold up each for long.
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
   // With more chunks on their way at once, a home's line would bring none within its time.
-  const storing = createTurns({ places: 16, isLong: true, maxWaiting: 1000 });
+  // Not by shares: a school behind one address would have a single place, and its small chunks would run out of time.
+  const storing = createTurns({ places: 16, maxWaiting: 1000 });
   // Nodes read long lists slowly.
   const inTurn = createTurns({ places: 8, isLong: true, maxWaiting: 1000 });
 

@@ -181,7 +181,7 @@ test('while a node is silent, those who ask for countless chunks keep nobody els
   assert.ok(asked.length < 64);
 });
 
-test('no more chunks are on their way at once than a home’s line brings within their time', async (t) => {
+test('a school’s chunks go side by side, and no more at once than a home’s line brings within their time', async (t) => {
   let coming = 0;
   const isFree = Promise.withResolvers<void>();
   const url = await serve(t, async (req, res) => {
@@ -194,8 +194,8 @@ test('no more chunks are on their way at once than a home’s line brings within
   });
   const { drive } = await startWithDrive(t, [url]);
   const chunk = randomBytes(2 * 1024 * 1024);
-  const puts = Array.from({ length: 64 }, (_, n) =>
-    drive.relay.put(`${n + 11}.0.0.1`, chunk, { owner: '', pin: '' }),
+  const puts = Array.from({ length: 64 }, () =>
+    drive.relay.put('2001:db8::1', chunk, { owner: '', pin: '' }),
   );
   await until(() => coming >= 8);
   await sleep(300);
