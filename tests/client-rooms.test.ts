@@ -128,7 +128,8 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
         return reply;
       };
       assert.deepEqual((await bob.client.getRoom(id)).avatar, avatar);
-      assert.equal(replies[0]?.avatar, null);
+      // None where a question was under way already.
+      assert.ok(replies.every((reply) => reply.avatar === null));
     }
     // Not by a question, which all members on a homeserver would put to the room's at once.
     assert.deepEqual(frames.join().match(/"data":"[AB]+"/g), ['"data":"AAAA"', '"data":"BBBB"']);
