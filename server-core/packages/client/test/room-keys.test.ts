@@ -8,7 +8,7 @@ import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import { sealObject } from '../src/client/rooms/keys/sealed-object.ts';
 import type { RoomView } from '../src/client/rooms/room-view.ts';
-import { pass, settled } from './support/clock.ts';
+import { settled } from './support/clock.ts';
 import { introduce, person } from './support/people.ts';
 
 const ROOM = '!r:x.org';
@@ -150,35 +150,6 @@ test('a key that the homeserver has planted opens old texts, but nothing is sent
     return wrapTarget(userId);
   };
   assert.equal(await client.rooms.sendingKey(next), null);
-});
-
-test('who has read what a member wrote under a group’s key writes under it too while its maker’s homeserver is off', async () => {
-  const [author, maker] = await Promise.all([person('author'), person('maker')]);
-  const inner = { t: 'text', body: 'x', msgId: 'm1' };
-  for (const [name, text, place, expected] of [
-    ['his text', inner, {}, KEY],
-    ['the text of a section, whose readers know it', { ...inner, sec: 's1' }, {}, null],
-    ['an edit, which need not name the section', { ...inner, editedAt: 5 }, {}, null],
-    ['a text that was sealed anew', inner, { sigEp: 3 }, null],
-    ['a text of somebody who has left', inner, { hasLeft: true }, null],
-    ['a text under an older key', inner, { hasNewer: true }, null],
-  ] as const) {
-    const reader = await person('ann');
-    introduce(reader, [author]);
-    reader._gkRooms.add(ROOM);
-    reader.rooms.keys.put(ROOM, '3', KEY, { by: identityKeyOf(maker) });
-    if ('hasNewer' in place) reader.rooms.keys.put(ROOM, '4', OTHER, { by: identityKeyOf(maker) });
-    const members = [reader.userId, ...('hasLeft' in place ? [] : [author.userId])];
-    const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 3, owner: maker.userId, members };
-    // Tried in vain before the text is read, as by an app that repeats what waits.
-    assert.equal(await reader.rooms.sendingKey(room), null, name);
-    const sealed = await author.rooms.sealSigned(ROOM, { epoch: 3, hex: KEY }, text);
-    const post = { from: author.userId, msgId: 'm1', seq: 1, ...sealed, ...place };
-    assert.equal((await reader.rooms.openPost(ROOM, post)).error, undefined, name);
-    const restarted = TarveskClient.fromState(structuredClone(reader.serializeState()));
-    restarted.fetchBundle = async () => Promise.reject(new Error('нет связи'));
-    assert.equal(await restarted.rooms.sendingKey(room), expected, name);
-  }
 });
 
 test('a wrapped key is taken for its own place only; one that names none, as older devices make them, for no second one', async () => {
@@ -800,8 +771,8 @@ test('one odd view of a group with a hidden past takes nobody’s keys for good'
 });
 
 test('members whose homeserver is silent hold up nobody else’s key, nor the text after it for long', async (t) => {
-  const [ann, bob] = await Promise.all([person('ann'), person('bob:far.org')]);
-  const silent = Array.from({ length: 200 }, (_, n) => `user${n}:silent.org`);
+  const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
+  const silent = Array.from({ length: 20 }, (_, n) => `user${n}:silent.org`);
   for (const client of [ann, bob]) {
     introduce(client, [ann, bob]);
     const { fetchBundle } = client;
@@ -832,25 +803,4 @@ test('members whose homeserver is silent hold up nobody else’s key, nor the te
   assert.equal(isOver, false);
   t.mock.timers.tick(15_000);
   await issued;
-});
-
-test('a text that goes out before a slow line has brought all members elsewhere its key finds some who have it', async (t) => {
-  const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
-  const bundle = bob.preKeys?.publicBundle;
-  assert.ok(bundle);
-  ann.fetchBundle = async () => bundle;
-  const members = Array.from({ length: 300 }, (_, n) => `user${n}:far.org`);
-  ann.getRoom = async () => ({ id: ROOM, type: 'group', gk: true, keyEpoch: 1, owner: ann.userId, members });
-  const holders = new Set<unknown>();
-  ann._post = async (_path, { userIds, grants }: { userIds?: unknown; grants?: unknown }) => {
-    // A line of 64 kbit/s: what is told of each of them has 2 KB.
-    await new Promise((resolve) => setTimeout(resolve, 250 * listOf(userIds).length));
-    for (const { userId } of listOf(grants).map(fieldsOf)) holders.add(userId);
-    return {};
-  };
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const issued = ann.rooms.issueKey(ROOM, null, 1);
-  await pass(t, 40_000);
-  await issued;
-  assert.ok(members.filter((user) => holders.has(user)).length >= 10);
 });

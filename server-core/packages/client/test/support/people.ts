@@ -2,8 +2,7 @@
 import { TarveskClient } from '@tarvesk/client/inside';
 
 export async function person(name: string): Promise<TarveskClient> {
-  const userId = name.includes(':') ? name : `${name}:x.org`;
-  const client = new TarveskClient({ name, userId, baseUrl: 'http://localhost:1' });
+  const client = new TarveskClient({ name, userId: `${name}:x.org`, baseUrl: 'http://localhost:1' });
   await client.init();
   return client;
 }

@@ -33,9 +33,6 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
   const { fleet, chunks, requests, resolvePin } = nodes;
   // Anybody may use the relay, as the nodes themselves, and a node that is silent may hold up each for long.
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
-  // With more chunks on their way at once, a home's line would bring none within its time.
-  // Not by shares: a school behind one address would have a single place, and its small chunks would run out of time.
-  const storing = createTurns({ places: 16, maxWaiting: 1000 });
   // Nodes read long lists slowly.
   const inTurn = createTurns({ places: 8, isLong: true, maxWaiting: 1000 });
 
@@ -53,7 +50,7 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
   return {
     /** The answer of the node that took the chunk, as it came. */
     put: (caller: string, bytes: Uint8Array, { owner, pin }: { owner: string; pin: string }) =>
-      storing(networkOf(caller), async () => {
+      shared(networkOf(caller), async () => {
         const place = pin ? await resolvePin(pin) : undefined;
         return chunks.put(bytes, {
           nodes: fleet.keepers(),

@@ -181,30 +181,6 @@ test('while a node is silent, those who ask for countless chunks keep nobody els
   assert.ok(asked.length < 64);
 });
 
-test('a school’s chunks go side by side, and no more at once than a home’s line brings within their time', async (t) => {
-  let coming = 0;
-  const isFree = Promise.withResolvers<void>();
-  const url = await serve(t, async (req, res) => {
-    req.resume();
-    if (req.method === 'PUT') {
-      coming++;
-      await isFree.promise;
-    }
-    res.end('{"ok":true,"has":true}');
-  });
-  const { drive } = await startWithDrive(t, [url]);
-  const chunk = randomBytes(2 * 1024 * 1024);
-  const puts = Array.from({ length: 64 }, () =>
-    drive.relay.put('2001:db8::1', chunk, { owner: '', pin: '' }),
-  );
-  await until(() => coming >= 8);
-  await sleep(300);
-  assert.ok(coming <= 20, `${coming} at once`);
-  assert.equal(await drive.relay.have('198.51.100.1', ABSENT), true, 'others still find a place');
-  isFree.resolve();
-  await Promise.all(puts);
-});
-
 test('whoever sends list after list keeps nobody else from the nodes', async (t) => {
   const asking: (readonly [owner: string, answer: () => void])[] = [];
   const url = await serve(t, (req, res) => {

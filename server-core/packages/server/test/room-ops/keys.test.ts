@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { until } from '../federation/homeserver.ts';
 import { startRoom } from './fixture.ts';
 
 const BOB = 'bob:home.test';
@@ -76,19 +75,6 @@ test('no participant puts a useless key in the place of another’s, until that 
   assert.equal(await held(), 'useless');
   await give(ann, 'good again');
   assert.equal(await held(), 'good again');
-});
-
-test('whoever inherits a channel without other managers gets its keys from the readers, and nobody else does', async (t) => {
-  const { ann, members } = await startRoom(t, [BOB, CID], { type: 'channel' });
-  const [bob, cid] = members;
-  const grants = [BOB, ann.userId].map((userId) => ({ userId, epoch: 1, wrapped: 'w' }));
-  assert.match(await cid.run('channel-grant', { grants }), /^403/);
-  await ann.run('transfer', { newOwner: BOB });
-  await ann.run('leave');
-  assert.equal((await cid.run('channel-grant', { grants })).stored, 1);
-  assert.deepEqual(await bob.run('channel-keys'), { keys: { 1: 'w' } });
-  await bob.run('request-keys');
-  await until(() => cid.heard().includes('channel-keyreq'));
 });
 
 test('a participant with new account keys has the key changed, by anybody and once for several', async (t) => {

@@ -46,17 +46,16 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
       return holders.length < 2 && !holders.some((user) => user === me || live.isOpen(user));
     }
     if (markLacking(room, me, now(), isLacking)) store.saveRoom(room);
-    const asked = new Set([room.owner, ...room.admins].filter((manager) => manager !== me));
-    // Whoever inherits a channel may be its only manager. Its readers have the keys.
-    if (room.gk || asked.size === 0) {
-      const readers = room.gk ? room.members : room.subscribers;
-      const others = readers.filter((member) => member !== me && !asked.has(member));
+    const asked = new Set([room.owner, ...room.admins]);
+    if (room.gk) {
+      const others = room.members.filter((member) => member !== me && !asked.has(member));
       const online = others.filter((member) => rules.isLocal(member) && live.isOpen(member));
       const away = others.filter((member) => !rules.isLocal(member));
       // Others at each request: the same few could keep a member without a key.
       for (const member of [...atRandom(online, ONLINE_ASKED), ...atRandom(away, AWAY_ASKED)])
         asked.add(member);
     }
+    asked.delete(me);
 
     const request = { roomId: room.id, from: me };
     for (const holder of asked) {

@@ -76,11 +76,8 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
     grant: keys((context) => {
       const { room, me, params, after } = context;
       const { sec, keyRoom, epoch: current, isManager, helps, maxGrants } = open(context);
-      // Whoever inherited a channel from somebody who is gone gets its keys from the readers.
-      const mayHelpOwner = context.isPart && Boolean(room.prevOwner);
-      if (!isManager && !helps && !mayHelpOwner)
-        return refuse(403, 'Раздавать ключи канала может владелец или админ');
-      const readers = new Set(helps && (sec || !isManager) ? knownReaders(context, sec) : [room.owner]);
+      if (!isManager && !helps) return refuse(403, 'Раздавать ключи канала может владелец или админ');
+      const readers = new Set(sec || !isManager ? knownReaders(context, sec) : []);
       // An owner who is about to hand the room over gives a section's keys to the next one.
       const mayReceive = (user: string) =>
         readers.has(user) || (sec ? room.owner === me && takesPart(room, user) : isManager);

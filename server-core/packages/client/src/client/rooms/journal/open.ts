@@ -9,7 +9,6 @@ import { cardOf, fwdOut, replyRef, timeOf } from '../../messages/references.ts';
 import { CLOCKS_MS, HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 import type { Client } from '../../types/client.ts';
 import type { ClientEvent, EventOf } from '../../types/events.ts';
-import { type HeldKey, unprovenWrapper } from '../keys/held-key.ts';
 import { openObject } from '../keys/sealed-object.ts';
 import { NO_PASSPORT, NO_SIGNATURE } from '../shared-key/author-key.ts';
 import { closedSection, type JournalPost, readPost } from './post-record.ts';
@@ -127,27 +126,10 @@ export function postOpening(c: Client): PostOpening {
     return why;
   }
 
-  /**
-   * Whoever writes under a group's newest key vouches for it: the homeserver of its maker may be off once this user writes. Edits
-   * and texts of sections, which name them, may have been signed for another key, and a newcomer can sign for an older epoch.
-   */
-  function noteWriter(
-    { keyRoom, epoch, sigEp, from }: JournalPost,
-    { a, sec, editedAt }: Fields,
-    key: HeldKey | null,
-  ): void {
-    const isOfKey = a && !sec && !editedAt && !sigEp && c.isGkRoom(keyRoom);
-    if (!key || !isOfKey || unprovenWrapper(key) === null) return;
-    const newest = Number(Object.keys(c.rooms.keys.of(keyRoom)).at(-1));
-    if (epoch === newest) c.rooms.keys.judge(keyRoom, epoch, key, from);
-  }
-
   async function read(roomId: string, post: JournalPost, thread: string): Promise<Opened> {
     const object = open(post);
     if (typeof object === 'string') return { error: object };
-    const key = c.rooms.keys.held(post.keyRoom, post.epoch);
     const why = await whyForged(roomId, post, object, thread);
-    if (!why) noteWriter(post, object, key);
     if (!why) return { object };
     c._log(`[gk] подпись не признана: ${roomId} ${post.from} ${post.msgId}: ${why}`);
     const unsigned = textOr(object.body, '');

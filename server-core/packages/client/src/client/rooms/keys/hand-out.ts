@@ -1,6 +1,6 @@
 /** Hands out the keys of channels, shared-key groups and closed sections: a new one to all readers, the held ones to one. */
 import { AppError, errorMessage, inChunks, inParallel, joined, joinedByName } from '@tarvesk/basics';
-import { type Fields, homeOf, mayPassLater, numberOr } from '@tarvesk/wire';
+import { type Fields, homeOf, MAX_PEER_STATES, mayPassLater, numberOr } from '@tarvesk/wire';
 import { canReadSec, isManager, secList } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
@@ -23,11 +23,6 @@ import { NO_IDENTITY, SAME_CHANGE_MS, type WrapTarget } from './wraps.ts';
 const WORKERS = 8;
 /** The homeserver takes no more than 1000 from one request. */
 const BATCH = 500;
-/**
- * On a slow line what is asked about hundreds comes after half a minute only, when the text has gone out. Whoever has its key by then
- * gives it to the others, also when this app is closed.
- */
-const AT_ONCE = 100;
 
 /** Whoever has new keys since then can't open what he gets, and asks for the key himself. */
 const RECENT_MS = 600_000;
@@ -224,12 +219,9 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     async function giveEach(some: readonly string[]): Promise<void> {
       const first = some.filter((user) => managers.has(user));
       const others = some.filter((user) => !managers.has(user));
-      for (const group of [first, others]) {
+      for (const next of [first, ...inChunks(others, MAX_PEER_STATES)]) {
         // A homeserver that is silent holds up its own users alone.
-        await inParallel([...Map.groupBy(group, homeOf).values()], WORKERS, async (there) => {
-          const share = Math.ceil((AT_ONCE * there.length) / group.length);
-          for (const next of inChunks(there, share)) await give(next);
-        });
+        await inParallel([...Map.groupBy(next, homeOf).values()], WORKERS, give);
       }
     }
     const isHere = (user: string): boolean => homeOf(user) === homeOf(c.userId);
