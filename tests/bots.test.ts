@@ -189,6 +189,34 @@ test('a bot answers what is asked in a closed section there, and nowhere when th
   assert.deepEqual(await read(bob), []);
 });
 
+test('bots that answer everybody in a group don’t answer each other', async (t) => {
+  const { api, person } = await world(t);
+  const ann = await person('ann');
+  const { id } = await ann.client.createGroup('Вечер', { gk: true });
+  const bots: ReturnType<typeof api.as>[] = [];
+  for (const login of ['one', 'two']) {
+    const { token, user_id: botId } = (await api.admin('createBot', { login })).body.result as Json;
+    await ann.client.invite(id, String(botId));
+    bots.push(api.as(token));
+  }
+  const heard = async (count: number) => {
+    for (const bot of bots) {
+      const texts = async () => (await bot.updates(0, 1)).map(({ message }) => message.text);
+      const all = await eventually(texts, (list) => list.includes(`${count}`));
+      assert.deepEqual(
+        all,
+        Array.from({ length: count }, (_, n) => `${n + 1}`),
+      );
+    }
+  };
+  await ann.client.sendToRoom(id, '1');
+  await heard(1);
+  for (const bot of bots)
+    assert.equal((await bot.call('sendMessage', { chat_id: id, text: 'answer' })).status, 200);
+  await ann.client.sendToRoom(id, '2');
+  await heard(2);
+});
+
 test('a bot whose account was closed says so', async (t) => {
   const { api, person } = await world(t, { TARVESK_ADMIN: 'root' });
   const { token, user_id: botId } = (await api.admin('createBot', { login: 'one' })).body.result as Json;

@@ -67,6 +67,8 @@ export function createBots(needs: BotsNeeds) {
         hearFather(event, started);
         return;
       }
+      // Two programs that answer everybody in a group would never end.
+      if (event.roomId && event.from && store.botOf(event.from)) return;
       const message = botMessage(event, bot.userId, now());
       if (message && store.addUpdate(bot.id, message)) polls.wake(bot.id);
     };

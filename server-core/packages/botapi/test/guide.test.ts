@@ -14,7 +14,7 @@ test('a message that can’t be answered keeps the guide’s bot from nobody els
 }, async (t) => {
   const updates = ['!left', 'bob:x.org'].map((id, index) => ({
     update_id: index + 1,
-    message: { chat: { id }, text: 'hello' },
+    message: { chat: { id, type: 'private' }, text: 'hello' },
   }));
   const answered = Promise.withResolvers<string>();
   const refused: string[] = [];
