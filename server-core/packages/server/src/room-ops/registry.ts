@@ -3,15 +3,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { createTurns, errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { makeGroupRecord } from '@tarvesk/network';
 import { type HttpClient, isSuccess, jsonPost } from '@tarvesk/platform';
+import { homeOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { ServerIdentity } from '../identity.ts';
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';
-import type { Rules } from '../rules.ts';
 import type { Store } from '../store/index.ts';
 
 interface RegistryNeeds {
   cfg: Pick<Config, 'registryUrl'>;
-  rules: Pick<Rules, 'domain'>;
   store: Pick<Store, 'getRoom' | 'publicRoomIds' | 'listedRoomIds' | 'setListed'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request'>;
@@ -30,7 +29,7 @@ const TRIES = 4;
 const passes = (status: number): boolean => status === 429 || status >= 500;
 
 export function createRoomRegistry(needs: RegistryNeeds) {
-  const { cfg, rules, store, identity, http, now, log } = needs;
+  const { cfg, store, identity, http, now, log } = needs;
   /** By room: a publication must not overtake the withdrawal after it. */
   const once = joinedAfreshByName<void>();
   /** By owner: whoever changes his rooms all day long keeps out nobody else's. */
@@ -44,7 +43,8 @@ export function createRoomRegistry(needs: RegistryNeeds) {
     const del = room?.privacy !== 'public';
     const published = makeGroupRecord(identity, {
       roomId,
-      domain: rules.domain,
+      // After a change of domain the older rooms keep theirs, and the registry takes no other.
+      domain: homeOf(roomId),
       name: room?.name,
       description: room?.description,
       members: room ? participantsOf(room).length : 0,

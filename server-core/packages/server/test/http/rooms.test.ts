@@ -210,6 +210,11 @@ test('the group registry hears of public rooms only, and of the last state last'
     Array(2).fill(['/api/unpublish', true]),
   );
 
+  const former = { ...open, id: '!1:former.test', privacy: 'public' } as const;
+  store.saveRoom(former);
+  await rooms.registryPublishRoom(former);
+  assert.equal(heard.at(-1)?.record.domain, 'former.test', 'the registry takes no other');
+
   heard.length = 0;
   const publishOf = (owner: string) => (id: string) => {
     store.saveRoom({ ...open, id: `!${id}:${DOMAIN}`, owner, privacy: 'public' });
