@@ -56,6 +56,24 @@ test('a new device opens what came under keys that only a lost one had', async (
   assert.ok(shown.length > 40, `${shown.length}`);
 });
 
+test('who had no device for a while reads what came meanwhile, however much others have written since', async (t) => {
+  const { one } = await homeserver(t);
+  const library = await one.device(ALICE, 'library');
+  const bob = await one.device(BOB, 'b1');
+  const doctor = await one.device('doctor:one.test', 'd1');
+  await library.say(doctor.userId, 'When can I come?');
+  await eventually(async () => doctor.texts().length, Boolean);
+  await library.client.revokeDevice();
+  library.kill();
+  await doctor.say(ALICE, 'On Tuesday');
+  // More than a new device is shown at once.
+  for (let n = 0; n < 60; n++) await bob.say(ALICE, `${n}`);
+
+  const home = await one.device(ALICE, 'home', { isFirst: false });
+  await home.client.getHistoryPage({ peer: doctor.userId });
+  await eventually(async () => home.texts().includes('On Tuesday'), Boolean);
+});
+
 test('an app that starts again fetches the backup only when another device has written it since', async (t) => {
   const { one } = await homeserver(t);
   const read: number[] = [];

@@ -1,5 +1,5 @@
 /** Stored history on demand: everything since a point, older rows while scrolling, one chat around a point. */
-import { type Fields, numberOr, withQuery } from '@tarvesk/wire';
+import { type Fields, LONGEST_OFF_MS, numberOr, withQuery } from '@tarvesk/wire';
 import { judgeRow } from '../delivery/rows.ts';
 import { placeOf } from '../delivery/waiting.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
@@ -55,7 +55,11 @@ export function history(c: Client) {
     return rows.map((row) => {
       const event = { ...open(row, quiet, chat), at: row.at };
       judgeRow(c, event);
-      return c.isPurgedEvent(event) || isOutlived(event) ? { ...event, _ignore: true } : event;
+      if (event._ignore || c.isPurgedEvent(event) || isOutlived(event)) return { ...event, _ignore: true };
+      // Written while the user had no device to give its key to: once the author has answered, it comes as an event.
+      if (event.error && row.envelope.ek && Number(row.at) > c.nowMs() - LONGEST_OFF_MS)
+        c.epoch.park(row.envelope, row.seq, row.at);
+      return event;
     });
   }
 
