@@ -594,7 +594,8 @@ function messenger(
       if (![...warnings].some((known) => known.event === event.event && known.at === at))
         warn({ event: event.event, name, at });
     }
-    draw();
+    // Thousands of old ones would take minutes.
+    if (!isStored) draw();
   }
 
   function begin(text: string, file?: File): void {
@@ -635,15 +636,19 @@ function messenger(
   const reached = new Map<string, number>();
   older.onclick = () =>
     attempt(async () => {
+      const chat = peer.value;
+      const { length } = list.children;
       shown += LINES;
       draw();
-      const { rows } = await client.getHistoryPage({
-        peer: peer.value,
-        before: reached.get(peer.value) ?? 0,
-      });
-      for (const row of rows) take(row, true);
-      const [first] = rows;
-      if (first) reached.set(peer.value, first.seq);
+      // The newest are here already, and a page may have nothing to show.
+      for (let isEnd = false; !isEnd && peer.value === chat && list.children.length === length; ) {
+        const { rows, oldest } = await client.getHistoryPage({ peer: chat, before: reached.get(chat) ?? 0 });
+        for (const row of rows) take(row, true);
+        const [first] = rows;
+        if (first) reached.set(chat, first.seq);
+        isEnd = oldest || !first;
+        draw();
+      }
       await save();
     });
 

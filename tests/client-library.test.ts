@@ -293,6 +293,7 @@ test('the guide’s messenger works in a browser', {
   const caller = await newDevice(server.base, 'eve', 'phone');
   await caller.register('a long password', { neverSendPassword: true, inviteCode });
   await caller.publishDevice();
+  await caller.send('boris:localhost', 'Welcome');
   const photo = { filename: 'IMG_1.jpg', mime: 'image/jpeg', caption: 'We are engaged!' };
   const { meta } = await caller.sendAttachment('anna:localhost', randomBytes(300), photo);
   await caller.callOffer('anna:localhost', { callId: 'a'.repeat(16), mediaKey: 'b'.repeat(64) });
@@ -507,6 +508,16 @@ test('the guide’s messenger works in a browser', {
   await line(tab, 'A long letter').getByText('Edit').click();
   await line(anna, 'A short letter').waitFor();
   const tablet = await open('boris', 'anna');
+  // He looks into the next chat while the line is slow, and sees more there at once.
+  await tablet.route(/history\?.*eve/, (route) => sleep(500).then(() => route.continue()));
+  const slowPage = tablet.waitForResponse(/history\?.*eve/);
+  await tablet.getByText('eve:localhost').click();
+  await tablet.click('#older');
+  await tablet.getByText('anna:localhost').click();
+  await (await slowPage).finished();
+  const newest = await tablet.locator('li').count();
+  await tablet.click('#older');
+  await tablet.locator('li').nth(newest).waitFor();
   while ((await line(tablet, 'letter').count()) === 0) await tablet.click('#older');
   await line(tablet, 'A short letter').waitFor();
 
