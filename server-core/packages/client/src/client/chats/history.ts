@@ -2,6 +2,7 @@
 import { type Fields, LONGEST_OFF_MS, numberOr, withQuery } from '@tarvesk/wire';
 import { judgeRow } from '../delivery/rows.ts';
 import { placeOf } from '../delivery/waiting.ts';
+import { lacksKey } from '../epoch/waiting-list.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -57,7 +58,7 @@ export function history(c: Client) {
       judgeRow(c, event);
       if (event._ignore || c.isPurgedEvent(event) || isOutlived(event)) return { ...event, _ignore: true };
       // Written while the user had no device to give its key to: once the author has answered, it comes as an event.
-      if (event.error && row.envelope.ek && Number(row.at) > c.nowMs() - LONGEST_OFF_MS)
+      if (event.error && lacksKey(event, row.envelope) && Number(row.at) > c.nowMs() - LONGEST_OFF_MS)
         c.epoch.park(row.envelope, row.seq, row.at);
       return event;
     });
