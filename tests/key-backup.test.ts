@@ -70,8 +70,13 @@ test('who had no device for a while reads what came meanwhile, however much othe
   for (let n = 0; n < 60; n++) await bob.say(ALICE, `${n}`);
 
   const home = await one.device(ALICE, 'home', { isFirst: false });
+  await eventually(async () => home.client.delivery.isCaughtUp, Boolean);
+  const { nowMs } = home.client;
+  home.client.nowMs = () => nowMs() + 3_600_000;
   await home.client.getHistoryPage({ peer: doctor.userId });
   await eventually(async () => home.texts().includes('On Tuesday'), Boolean);
+  // Without a sound: thousands may come so.
+  assert.ok(home.events.find((event) => event.kind === 'text' && event.text === 'On Tuesday')?._catchup);
 });
 
 test('an app that starts again fetches the backup only when another device has written it since', async (t) => {

@@ -78,7 +78,9 @@ export function waitingEnvelopes(c: Client) {
     },
 
     park(env, seq, srvAt = null) {
-      const isMissed = c.delivery.isMissed(srvAt) && { isMissed: true as const };
+      // A page of the history may bring it months later.
+      const isOld = srvAt !== null && c.nowMs() - srvAt > LATE_MS;
+      const isMissed = (isOld || c.delivery.isMissed(srvAt)) && { isMissed: true as const };
       waiting.add({ env, seq, at: c.epoch.now(), srvAt, ...isMissed });
       makeRoom();
       c.duties.doSoon('epochKeys');
