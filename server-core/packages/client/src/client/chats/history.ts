@@ -57,9 +57,10 @@ export function history(c: Client) {
       const event = { ...open(row, quiet, chat), at: row.at };
       judgeRow(c, event);
       if (event._ignore || c.isPurgedEvent(event) || isOutlived(event)) return { ...event, _ignore: true };
-      // Written while the user had no device to give its key to: once the author has answered, it comes as an event.
-      if (event.error && lacksKey(event, row.envelope) && Number(row.at) > c.nowMs() - LONGEST_OFF_MS)
-        c.epoch.park(row.envelope, row.seq, row.at);
+      // Written while the user had no device to give its key to: once the author has answered, it comes as an event. Where too much
+      // waits already, the next reading of the page asks.
+      const mayOpen = lacksKey(event, row.envelope) && Number(row.at) > c.nowMs() - LONGEST_OFF_MS;
+      if (event.error && mayOpen && !c.epoch.mustPause()) c.epoch.park(row.envelope, row.seq, row.at);
       return event;
     });
   }
