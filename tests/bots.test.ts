@@ -85,6 +85,31 @@ async function world(t: TestContext, settings = {}) {
   return { server, person, api: await botApi(t, server.base) };
 }
 
+/** In this process, for what only its options, its log or its database shows. */
+async function apiHere(
+  t: TestContext,
+  { domain, base }: { domain: string; base: string },
+  reserved: string[] = [],
+) {
+  const folder = mkdtempSync(join(tmpdir(), 'botapi-'));
+  const lines: string[] = [];
+  const api = await startBotApi({
+    port: 0,
+    dbPath: join(folder, 'bots.sqlite'),
+    adminToken: 'secret',
+    domain,
+    baseUrl: base,
+    reserved,
+    log: (line) => lines.push(line),
+  });
+  t.after(async () => {
+    api.closeAll();
+    await api.closed;
+    rmSync(folder, { recursive: true });
+  });
+  return { api, lines };
+}
+
 test('a bot made in a chat talks with people and groups', async (t) => {
   const { api, person } = await world(t);
   const [ann, bob] = [await person('ann'), await person('bob')];
@@ -319,21 +344,7 @@ test('what a room of another homeserver wrote while the service was away comes w
 
 test('the father bot gives names to own users only, in bounds', async (t) => {
   const { one, two } = await homeservers(t);
-  const folder = mkdtempSync(join(tmpdir(), 'botapi-'));
-  const api = await startBotApi({
-    port: 0,
-    dbPath: join(folder, 'bots.sqlite'),
-    adminToken: 'secret',
-    domain: one.domain,
-    baseUrl: one.base,
-    reserved: [`root:${one.domain}`],
-    log: () => {},
-  });
-  t.after(async () => {
-    api.closeAll();
-    await api.closed;
-    rmSync(folder, { recursive: true });
-  });
+  const { api } = await apiHere(t, one, [`root:${one.domain}`]);
   const father = `tarveskfather:${one.domain}`;
   const ann = await one.device(`ann:${one.domain}`, 'phone');
   const eve = await two.device(`eve:${two.domain}`, 'phone');
@@ -364,21 +375,7 @@ test('what a stranger’s homeserver answers to a bot stands in no line of its o
   const one = homeserverProcess(t, 'one.test', { TARVESK_RESOLVER: `{"two.test":"${stranger}"}` });
   const two = homeserverProcess(t, 'two.test');
   await Promise.all([one.start(port), two.start(awayPort)]);
-  const folder = mkdtempSync(join(tmpdir(), 'botapi-'));
-  const lines: string[] = [];
-  const api = await startBotApi({
-    port: 0,
-    dbPath: join(folder, 'bots.sqlite'),
-    adminToken: 'secret',
-    domain: one.domain,
-    baseUrl: one.base,
-    log: (line) => lines.push(line),
-  });
-  t.after(async () => {
-    api.closeAll();
-    await api.closed;
-    rmSync(folder, { recursive: true });
-  });
+  const { lines } = await apiHere(t, one);
   const [userId, by] = ['tarveskfather:one.test', 'eve:two.test'];
   const room = { id: '!r:two.test', type: 'group', gk: true, owner: by, members: [by, userId], headR: 1 };
   await one.federation('invite', two.sign('one.test', 'invite', { userId, room, by }));
@@ -391,21 +388,7 @@ test('what a stranger’s homeserver answers to a bot stands in no line of its o
 
 test('messages that come while the disk is full reach the program later', async (t) => {
   const { server, person } = await world(t);
-  const folder = mkdtempSync(join(tmpdir(), 'botapi-'));
-  const lines: string[] = [];
-  const api = await startBotApi({
-    port: 0,
-    dbPath: join(folder, 'bots.sqlite'),
-    adminToken: 'secret',
-    domain: DOMAIN,
-    baseUrl: server.base,
-    log: (line) => lines.push(line),
-  });
-  t.after(async () => {
-    api.closeAll();
-    await api.closed;
-    rmSync(folder, { recursive: true });
-  });
+  const { api, lines } = await apiHere(t, server);
   const call = async (path: string, body?: Json) => {
     const headers = { 'x-admin-token': 'secret' };
     const init = { headers, ...(body && { method: 'POST', body: JSON.stringify(body) }) };
