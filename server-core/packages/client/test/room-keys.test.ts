@@ -397,30 +397,35 @@ test('a key that has opened nothing gives way to another, and nothing is sent un
   assert.deepEqual([await client.rooms.sendingKey(room), keys.put(ROOM, '1', OTHER)], [KEY, false]);
 });
 
-test('a manager replaces a key that whoever opened the epoch keeps to himself', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const client = await person('ann');
-  const room = {
-    id: ROOM,
-    type: 'group',
-    gk: true,
-    keyEpoch: 2,
-    owner: client.userId,
-    members: ['gone:x.org'],
-  };
-  const opened: unknown[] = [];
-  client._gkRooms.add(ROOM);
-  client.getRoom = async () => room;
-  client._post = async (path, body) => {
-    if (path.endsWith('/rotate')) opened.push(fieldsOf(body).expect);
-    return { epoch: 3, already: true };
-  };
-  client._get = async () => ({ missing: [client.userId], total: 2 });
-  assert.equal((await client.gkHeal(ROOM)).noKey, true);
-  assert.deepEqual(opened, []);
-  t.mock.timers.tick(75_000);
-  await settled();
-  assert.deepEqual(opened, [2]);
+test('who can write under no key has it changed: at once if he reads with it, else when nobody has given it', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 1e12 });
+  for (const [isHeld, expected] of [
+    [true, [true]],
+    [false, [false, true]],
+  ] as const) {
+    const client = await person('ann');
+    const room = { id: ROOM, type: 'group', gk: true, keyEpoch: 1, owner: 'gone:x.org' };
+    const asked: unknown[] = [];
+    let keyEpoch = 1;
+    client._get = async () => ({
+      ...room,
+      members: [client.userId],
+      keyEpoch,
+      keyStale: asked.includes(true),
+    });
+    client._post = async (path, body) => {
+      if (path.endsWith('/request-keys')) asked.push(fieldsOf(body).renewed);
+      return path.endsWith('/rotate') ? { epoch: ++keyEpoch } : {};
+    };
+    if (isHeld) client.rooms.keys.put(ROOM, '1', KEY, { by: 'somebody who is gone' });
+    for (const [n] of expected.entries()) {
+      const key = client.rooms.groupKeyFor(await client.getRoom(ROOM));
+      if (n === expected.length - 1) assert.equal((await key).epoch, 2);
+      else await assert.rejects(key, { code: 'gk-nokey' });
+      t.mock.timers.tick(60_000);
+    }
+    assert.deepEqual(asked, expected);
+  }
 });
 
 test('only the groups and sections are looked after that the user is in, and in which somebody lacks the key', async () => {

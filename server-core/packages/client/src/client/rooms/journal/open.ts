@@ -224,7 +224,7 @@ export function postOpening(c: Client): PostOpening {
         onEvent(event);
         return;
       }
-      if (tries === 0 && isKeyMissing(event)) void c.requestChannelKeys(roomId, true);
+      if (tries === 0 && isKeyMissing(event)) void c.requestChannelKeys(roomId, 'text');
       // The next connection reads it in the journal.
       c.link.connection.after(RETRY_MS, () => c.rooms.takePost(roomId, post, onEvent, tries + 1));
     },

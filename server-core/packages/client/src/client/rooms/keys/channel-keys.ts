@@ -19,13 +19,19 @@ const MAX_ROOMS = 1000;
 /** A homeserver that was restored passes over more epochs than a member can have missed. */
 const RESTORED = 10_000;
 
+/**
+ * "text": one has just come that the user can't read. "writing": he can't write, as he lacks the key. "unproven": or as nobody
+ * vouches for the one that he holds.
+ */
+export type KeyNeed = 'text' | 'writing' | 'unproven';
+
 export interface ChannelKeyMembers {
   /** Room id to why the last wrap did not open: for the host's diagnostics. */
   _keyErr: Map<string, string>;
   /** All keys that this user can have now. Never fails. */
   ensureChannelKeys(roomId: string): Promise<EpochKeys>;
-  /** Asks those who hold the room's keys for them. Never fails. `isNew`: for a text that has just come. */
-  requestChannelKeys(roomId: string, isNew?: boolean): Promise<void>;
+  /** Asks those who hold the room's keys for them. Never fails. */
+  requestChannelKeys(roomId: string, need?: KeyNeed): Promise<void>;
 }
 
 export interface KeyLoading {
@@ -45,7 +51,7 @@ export interface KeyLoading {
 
 export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading } {
   const publicChannels = new Map<string, boolean>();
-  /** Rooms whose newest key was sealed for account keys that this user has lost. */
+  /** Rooms whose newest key is of no use to this user: mostly it was sealed for account keys that he has lost. */
   const outdated = new Set<string>();
   /** By room, with the number of keys that were held then, also those of its sections: one request is for all. */
   const requests = new Map<
@@ -121,14 +127,16 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
 
     ensureChannelKeys: (roomId) => once(roomId, () => load(roomId)),
 
-    async requestChannelKeys(roomId, isNew = false) {
+    async requestChannelKeys(roomId, need) {
       const circles = c.rooms.keys.names().filter((name) => roomOfKey(name) === roomId);
       const held = circles.flatMap((name) => Object.keys(c.rooms.keys.of(name))).length;
       const last = requests.get(roomId);
-      const wasInVain = !isNew && last?.held === held;
-      const pauseMs = wasInVain ? last.pauseMs : REQUEST_EVERY_MS;
+      const wasInVain = last?.held === held;
+      const pauseMs = wasInVain && !need ? last.pauseMs : REQUEST_EVERY_MS;
       if (last && isRecent(last.at, pauseMs)) return;
-      const next = wasInVain ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : pauseMs;
+      const next = wasInVain && !need ? Math.min(2 * pauseMs, LONGEST_PAUSE_MS) : pauseMs;
+      // Those who have it may all be gone for good: whoever writes opens another epoch then.
+      if (need === 'unproven' || (need === 'writing' && wasInVain)) outdated.add(roomId);
       setNewest(requests, roomId, { at: Date.now(), held, pauseMs: next }, MAX_ROOMS);
       await askPeople(roomId);
       if (unheard.has(roomId)) c.duties.doSoon('roomKeys');

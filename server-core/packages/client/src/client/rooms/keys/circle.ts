@@ -1,5 +1,5 @@
 /** Who reads under one key: everybody in a channel or in a group that shares one, or the readers of a closed section. */
-import { type Fields, numberOr, textsOf } from '@tarvesk/wire';
+import { type Fields, textsOf } from '@tarvesk/wire';
 import { secById, sectionAdmits } from '../../../room-rights/index.ts';
 import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
@@ -35,12 +35,6 @@ export interface KeyGrant {
   readonly wrapped: string;
 }
 
-interface Lacking {
-  readonly missing: readonly string[];
-  /** How many readers have the key; infinite when the homeserver does not say. */
-  readonly holders: number;
-}
-
 export interface Circle {
   /** Where its keys are filed. */
   readonly keyRoom: string;
@@ -48,15 +42,9 @@ export interface Circle {
   /** With `expect` only the first of several readers opens the epoch. */
   rotate(expect?: number): Promise<Fields>;
   /** Who lacks the key of the present epoch. */
-  missing(): Promise<Lacking>;
+  missing(): Promise<readonly string[]>;
   /** The homeserver keeps wrapped keys, and opens none. */
   grant(grants: readonly KeyGrant[]): Promise<Fields>;
-}
-
-function lacking(reply: Fields): Lacking {
-  const missing = textsOf(reply.missing);
-  const total = numberOr(reply.total, Number.POSITIVE_INFINITY);
-  return { missing, holders: numberOr(reply.holders, total - missing.length) };
 }
 
 export interface KeyCircles {
@@ -71,7 +59,7 @@ export function keyCircles(c: Client): KeyCircles {
       keyRoom: secKeyRoom(roomId, id),
       load: () => c.ensureSecKeys(roomId, id),
       rotate: (expect) => ask('sec-rotate', expect ? { expect } : {}),
-      missing: async () => lacking(await ask('sec-missing')),
+      missing: async () => textsOf((await ask('sec-missing')).missing),
       grant: (grants) => ask('sec-grant', { grants }),
     };
   }
@@ -80,14 +68,7 @@ export function keyCircles(c: Client): KeyCircles {
     keyRoom: roomId,
     load: () => c.ensureChannelKeys(roomId),
     rotate: (expect) => c.rooms.post('channel/rotate', { roomId, ...(expect && { expect }) }),
-
-    async missing() {
-      const reply = c.rooms.get('gk-missing', { roomId });
-      if (c.isGkRoom(roomId)) return lacking(await reply);
-      // Older homeservers don't say it of a channel. A manager who lacks its key himself can count on nobody.
-      return { ...lacking(await reply.catch(() => ({}))), holders: 0 };
-    },
-
+    missing: async () => textsOf((await c.rooms.get('gk-missing', { roomId })).missing),
     grant: (grants) => c.rooms.post('channel/grant', { roomId, grants }),
   });
 

@@ -263,9 +263,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       const held = await c.rooms.shareableKeys(view);
       const keys = held.filter(([name]) => Number(name) >= since);
       // Whoever asks wants the current key first. If nobody has it, a manager opens the next epoch.
-      if (isManager(view, c.userId) && !keys.some(([name]) => Number(name) === epoch)) {
-        void attempt(() => (isGroup ? c.gkHeal(roomId) : c.rooms.replaceLostKey(view, null)));
-      }
+      if (!isGroup && !keys.some(([name]) => Number(name) === epoch))
+        void attempt(() => c.rooms.replaceLostKey(view));
       const granted = await giveOne(c.rooms.circleOf(roomId, null), userId, target, keys);
       c._log(`[gk] ключ ${roomId} → ${userId}: выдано эпох: ${granted}`);
       return granted;
@@ -322,7 +321,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const readers = readersOf(room, sec);
         const epoch = currentEpoch(room, sec);
         if (all) return giveAll(room, sec, epoch, readers);
-        const missing = new Set((await c.rooms.circleOf(room.id, sec).missing()).missing);
+        const missing = new Set(await c.rooms.circleOf(room.id, sec).missing());
         const lacking = readers.filter((user) => missing.has(user));
         return giveAll(room, sec, epoch, lacking);
       },

@@ -120,6 +120,18 @@ export function keyOrigin(c: Client): KeyOrigin {
     return hex ? { epoch, hex } : null;
   }
 
+  /** Null: of the keys that this device holds nobody says whose they are. */
+  const presentKey = async (room: RoomView, sec: string | null): Promise<RoomKey | null> =>
+    c.rooms.writingKey(room, { sec, epoch: await c.rooms.freshEpoch(room, sec) });
+
+  /** Whoever made the present key, or could give it, may be gone for good. */
+  async function keyOfNextEpoch(room: RoomView, sec: string | null): Promise<RoomKey | null> {
+    const isHeld = c.rooms.keys.held(keyRoomOf(room.id, sec), currentEpoch(room, sec)) !== null;
+    await c.requestChannelKeys(room.id, isHeld ? 'unproven' : 'writing');
+    const now = await c.getRoom(room.id);
+    return isStale(now, sec) ? presentKey(now, sec) : null;
+  }
+
   return {
     makerAmong,
 
@@ -153,19 +165,13 @@ export function keyOrigin(c: Client): KeyOrigin {
       // Nobody will ever give the key to who has left, nor let him change it.
       if (!sec && room.members?.length && !canReadSec(room, null, c.userId))
         throw new AppError('Вы не участник', { code: 'not-member' });
-      const epoch = await c.rooms.freshEpoch(room, sec);
-      const key = await c.rooms.writingKey(room, { sec, epoch });
+      const key = (await presentKey(room, sec)) ?? (await keyOfNextEpoch(room, sec));
       // A closed section is remembered as such by whoever holds its key: for some since now.
       if (key && sec) c.rooms.keepClosed(room);
       if (key) await c.rooms.giveOwnKey(room.id, sec, key.epoch);
       if (key) return key;
 
-      // The one that is stored may be of no use.
-      void c.requestChannelKeys(room.id);
       c.rooms.askOwnDevices(keyRoomOf(room.id, sec));
-      // Perhaps nobody holds it: then a manager opens the next epoch.
-      if (sec) void attempt(() => c.secHeal(room.id));
-      else if (isManager(room, c.userId)) void attempt(() => c.gkHeal(room.id));
       const [code, what] = sec ? (['sec-nokey', 'подпапки'] as const) : (['gk-nokey', 'группы'] as const);
       throw new AppError(`Ждём ключ ${what} от участников — попробуйте через минуту`, { code });
     },

@@ -1,22 +1,17 @@
 /** Decides when the key of a room or a closed section has to be changed, and has it changed. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, joinedByName } from '@tarvesk/basics';
 import { canReadSec, isManager, secById, secList } from '../../../room-rights/index.ts';
-import { attempt } from '../../../util/attempt.ts';
 import { pause } from '../../../util/timers.ts';
 import { replacedAt } from '../../devices/contacts/record.ts';
 import type { Client } from '../../types/client.ts';
 import type { RoomView } from '../room-view.ts';
 import { currentEpoch, isStale, keyRoomOf, readersOf } from './circle.ts';
-import { NO_EPOCH, type Rotation } from './hand-out.ts';
+import { NO_EPOCH } from './hand-out.ts';
 
 const ROTATION_TRIES = 3;
 
-/** Whoever opens an epoch gives its key to his own account at once, and to the first readers within seconds. */
+/** Whoever opens an epoch gives its key to the other managers first. */
 const HAND_OUT_MS = 2000;
-/** After this time a single holder has ended, and gives it to nobody any more. */
-const ALONE_MS = 60_000;
-/** So that not every manager opens an epoch of his own. */
-const SPREAD_MS = 15_000;
 
 /** Everywhere `sec` is a closed section; null: the whole room. */
 export interface KeyRenewal {
@@ -26,13 +21,21 @@ export interface KeyRenewal {
   noteShutOut(before: RoomView, after: RoomView): void;
   /** Somebody else may have got the keys that were made since, in a member's place: this user's rooms get others before he writes. */
   renewKeysSince(time: number): void;
-  /** A manager who lacks the key opens the next epoch when nobody can give him this one, or vouch for it. */
-  replaceLostKey(room: RoomView, sec: string | null): Promise<Rotation | null>;
+  /**
+   * Only managers give the key of a channel, and its readers comment under it: one who lacks it opens the next epoch when no other
+   * gives him this one, or can vouch for it.
+   */
+  replaceLostKey(channel: RoomView): Promise<void>;
 }
 
 export function keyRenewal(c: Client): KeyRenewal {
-  /** Keys that may be lost, with their epochs. */
-  const watched = new Set<string>();
+  const replaceOnce = joinedByName<void>();
+
+  /** The present epoch of a channel that this user manages, if he can't write under its key. */
+  async function lostEpoch(roomId: string): Promise<number | null> {
+    const room = await c.getRoom(roomId);
+    return isManager(room, c.userId) && !(await c.rooms.writingKey(room)) ? currentEpoch(room, null) : null;
+  }
 
   /** Somebody else stood in a reader's place when the key was made. */
   function isKnownToOthers(room: RoomView, sec: string | null): boolean {
@@ -93,33 +96,12 @@ export function keyRenewal(c: Client): KeyRenewal {
       }
     },
 
-    async replaceLostKey(room, sec) {
-      const circle = c.rooms.circleOf(room.id, sec);
-      const epoch = currentEpoch(room, sec);
-      const name = `${circle.keyRoom} ${epoch}`;
-      if (!isManager(room, c.userId)) return null;
-
-      async function countHolders(): Promise<number> {
-        const now = await c.getRoom(room.id);
-        const isReplaced = currentEpoch(now, sec) !== epoch;
-        if (isReplaced || (await c.rooms.writingKey(now, { sec }))) return Number.POSITIVE_INFINITY;
-        // Nobody can vouch for the one that is held.
-        if (c.rooms.keys.get(circle.keyRoom, epoch)) return 0;
-        return (await circle.missing()).holders;
-      }
-      async function replaceAfter(ms: number, holders: number): Promise<Rotation | null> {
-        await pause(ms);
-        return (await countHolders()) <= holders ? c.rooms.rotateKey(room.id, sec, epoch) : null;
-      }
-
-      const holders = await countHolders();
-      if (holders > 1 || watched.has(name)) return null;
-      watched.add(name);
-      const delay = holders === 0 ? HAND_OUT_MS : ALONE_MS + Math.random() * SPREAD_MS;
-      const replacing = replaceAfter(delay, holders).finally(() => watched.delete(name));
-      if (holders === 0) return replacing;
-      void attempt(() => replacing);
-      return null;
-    },
+    replaceLostKey: ({ id }) =>
+      replaceOnce(id, async () => {
+        const epoch = await lostEpoch(id);
+        if (!epoch) return;
+        await pause(HAND_OUT_MS);
+        if ((await lostEpoch(id)) === epoch) await c.rooms.rotateKey(id, null, epoch);
+      }),
   };
 }

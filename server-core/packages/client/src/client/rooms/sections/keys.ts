@@ -5,7 +5,7 @@ import { canReadSec, secById, secList, secOpen } from '../../../room-rights/inde
 import { attempt } from '../../../util/attempt.ts';
 import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
-import { currentEpoch, isInUse, managersOf, secKeyRoom } from '../keys/circle.ts';
+import { currentEpoch, managersOf, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
 import { unprovenWrapper } from '../keys/held-key.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
@@ -75,14 +75,13 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
   const isReader = (room: RoomView, section: SectionView, userId = c.userId): boolean =>
     hasOwnKeys(room, section) && canReadSec(room, section.id, userId);
 
-  async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation | null> {
+  async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation> {
     // This device may never have read there.
     await c.ensureSecKeys(room.id, sec);
-    // Whoever has given it may have left: all the others are asked about once.
+    // Whoever has given it may have left: all the others are asked about once, so that it is given as a proven one.
     const held = c.rooms.keys.held(secKeyRoom(room.id, sec), currentEpoch(room, sec));
-    const isGood = held?.state !== 'refused' && (await c.rooms.sendingKey(room, { sec }));
-    const given = await (asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec));
-    return isGood || !isInUse(room, sec) ? given : c.rooms.replaceLostKey(room, sec);
+    if (held?.state !== 'refused') await c.rooms.sendingKey(room, { sec });
+    return asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec);
   }
 
   return {

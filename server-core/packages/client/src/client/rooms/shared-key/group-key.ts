@@ -30,8 +30,6 @@ export interface HealReport extends Partial<KeyIssueReport> {
   noKey?: true;
   allHave?: true;
   members?: number;
-  /** Nobody had the key: this device has opened the next epoch. */
-  already?: true;
 }
 
 export interface ResyncResult {
@@ -94,7 +92,7 @@ export function groupKey(c: Client): GroupKeyMembers {
         return report.total > 0 ? report : { ...report, allHave: true, members: keyHoldersOf(room).length };
       }
       void c.requestChannelKeys(roomId);
-      return (await c.rooms.replaceLostKey(room, null)) ?? { noKey: true, epoch: epochOf(room), ...nothing };
+      return { noKey: true, epoch: epochOf(room), ...nothing };
     },
 
     async gkHealAll() {
@@ -107,7 +105,7 @@ export function groupKey(c: Client): GroupKeyMembers {
         if (!c.rooms.marks.of(roomId) || !isDue(keyRoom) || healed.has(roomId)) continue;
         await attempt(async () => {
           // Mostly everybody has the key, which one request tells.
-          const { missing } = await c.rooms.circleOf(roomId, sec).missing();
+          const missing = await c.rooms.circleOf(roomId, sec).missing();
           if (missing.length === 0) return;
           await (sec ? c.secHeal(roomId) : c.gkHeal(roomId));
           if (sec) healed.add(roomId);
