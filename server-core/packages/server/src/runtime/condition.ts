@@ -5,7 +5,7 @@ import { statfs } from 'node:fs/promises';
 import { DAY_MS, errorMessage } from '@tarvesk/basics';
 import type { Backups } from '../backups/index.ts';
 import { healthRoutes } from '../http/documents/health.ts';
-import { FOREIGN_SHARE, roomForFiles, type StorageManager } from '../storage/index.ts';
+import { roomForFiles, type StorageManager } from '../storage/index.ts';
 import { noteTime, type Store } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
@@ -21,10 +21,7 @@ interface ConditionNeeds {
   /** The folder that holds the data. */
   readonly folder: string;
   readonly store: Pick<Store, '_meta' | 'path' | 'untilSafe' | 'isDiskStuck' | 'isDamaged' | 'keepReserve'>;
-  readonly storage: Pick<
-    StorageManager,
-    'paths' | 'totalBytes' | 'foreignBytes' | 'cachedBytes' | 'maxBytes' | 'keepReserve'
-  >;
+  readonly storage: Pick<StorageManager, 'paths' | 'cachedBytes' | 'percentFull' | 'keepReserve'>;
   readonly backups: Pick<Backups, 'problem'>;
   readonly tlsCert: string | undefined;
   readonly now: () => number;
@@ -79,11 +76,7 @@ export function createCondition(needs: ConditionNeeds) {
   }
 
   function filesFault(): string | null {
-    const { cachedBytes, foreignBytes, maxBytes } = storage;
-    // What others send and their part has no room for stays at its sender's homeserver alone, and is gone with that.
-    const foreign = (foreignBytes - cachedBytes) / FOREIGN_SHARE;
-    const used = Math.max(storage.totalBytes() - cachedBytes, foreign);
-    const percent = Math.floor((100 * used) / maxBytes);
+    const percent = storage.percentFull();
     if (percent < FULL_PERCENT) return null;
     return `место для файлов занято на ${percent} %, полное не примет новых: увеличьте его`;
   }

@@ -46,7 +46,7 @@ export class StorageCore {
   readonly index: MediaIndex;
   /** Bytes of the local files in each folder: a pass over all of them would stop everything else. */
   readonly usage = new Map<string, number>();
-  /** The part of them that belongs to files of other homeservers. */
+  /** The part of them that belongs to files of other homeservers which the drive fleet doesn't have as well. */
   foreignBytes = 0;
   readonly removals: Removals;
   /** How many files there are, here or there. */
@@ -103,11 +103,11 @@ export class StorageCore {
     }
     if (place === PLACES.drive) return;
     this.usage.set(path, (this.usage.get(path) ?? 0) + bytes);
-    if (isForeign) this.foreignBytes += bytes;
-    else this.#countUploader(by, files);
-    if (place !== PLACES.both) return;
-    this.cachedCopies += files;
-    this.cachedBytes += bytes;
+    if (!isForeign) this.#countUploader(by, files);
+    if (place === PLACES.both) {
+      this.cachedCopies += files;
+      this.cachedBytes += bytes;
+    } else if (isForeign) this.foreignBytes += bytes;
   }
 
   #countUploader(mark: string, files: number): void {

@@ -25,7 +25,6 @@ export {
   type MediaIndexEntry,
 } from './media-index.ts';
 export { type MediaReader, piecesOf } from './readers.ts';
-export { FOREIGN_SHARE } from './space.ts';
 export type { Incoming } from './streams.ts';
 export { chatNamed, chatOf, type MediaTags } from './tags.ts';
 export { type Pieces, serverOwner } from './uploads.ts';

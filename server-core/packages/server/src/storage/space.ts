@@ -26,7 +26,7 @@ export function refuse(error: unknown): never {
 }
 
 /** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
-export const FOREIGN_SHARE = 0.5;
+const FOREIGN_SHARE = 0.5;
 
 /** On every disk. With files up to the last byte nobody could write, or delete a message to make room. */
 const KEPT_FROM_FILES = 64 * 1024 * 1024;
@@ -194,6 +194,14 @@ export const spaceOps = (core: StorageCore) => {
 
     bytesPerFolder,
     totalBytes,
+    /**
+     * With what can't give way: of all room, or of the part of other homeservers if that is fuller. What finds none there stays at its
+     * sender's homeserver alone, and is gone with that.
+     */
+    percentFull(): number {
+      const used = Math.max(totalBytes() - core.cachedBytes, core.foreignBytes / FOREIGN_SHARE);
+      return Math.floor((100 * used) / core.maxBytes);
+    },
     _pickPath,
     _evictUntilFits,
     makeRoomOn,

@@ -16,7 +16,7 @@ function conditionWith(given: Partial<Record<keyof Needs, unknown>>) {
   const condition = createCondition({
     folder: tmpdir(),
     store: { path: '' },
-    storage: { totalBytes: () => 0, foreignBytes: 0, cachedBytes: 0, maxBytes: 100 },
+    storage: { percentFull: () => 0 },
     backups: { problem: () => null },
     now: Date.now,
     log: (line: string) => lines.push(line),
@@ -28,24 +28,16 @@ function conditionWith(given: Partial<Record<keyof Needs, unknown>>) {
 test('a database that takes nothing is the only fault that ends the server’s use, and is told once', async () => {
   const sound = { _meta() {}, async untilSafe() {}, isDiskStuck: false, keepReserve() {} };
   const store = { path: 'x', ...sound };
-  let total = 90;
+  let percent = 79;
   const paths = [tmpdir(), '/disk that is gone'];
   const { condition, lines } = conditionWith({
     store,
-    storage: {
-      paths,
-      totalBytes: () => total,
-      foreignBytes: 0,
-      cachedBytes: 20,
-      maxBytes: 100,
-      keepReserve() {},
-    },
+    storage: { paths, percentFull: () => percent, cachedBytes: 0, keepReserve() {} },
     backups: { problem: () => 'снимок базы не удался: x' },
   });
   await condition.check();
-  // Copies that give way to new files take no room.
   assert.deepEqual([condition.problem(), condition.warnings().length], [null, 1]);
-  total = 100;
+  percent = 80;
   paths.shift();
   await condition.check();
   assert.match(
@@ -71,17 +63,6 @@ test('a database that takes nothing is the only fault that ends the server’s u
   Object.assign(store, sound);
   await condition.check();
   assert.equal(condition.problem(), null);
-});
-
-test('an operator hears when files of other homeservers find no more room, however much is left for others', async () => {
-  const storage = { totalBytes: () => 55, foreignBytes: 45, cachedBytes: 0, maxBytes: 100 };
-  const { condition } = conditionWith({ storage });
-  await condition.check();
-  assert.match(condition.warnings().join(), /^место для файлов занято на 90 %/);
-  // Those that the drive has as well may go.
-  storage.cachedBytes = 10;
-  await condition.check();
-  assert.deepEqual(condition.warnings(), []);
 });
 
 test('an operator hears of the certificate that is served, not of its successor in the file', async (t) => {

@@ -267,6 +267,23 @@ test('only cached copies make room, the longest unread first', () => {
   assert.deepEqual([usedBytes, count, coldBytes, coldCount, cachedCount], [30, 4, 20, 2, 1]);
 });
 
+test('files of other homeservers find no more room once the storage says so, and those on the drive give way', () => {
+  const storage = open({ maxBytes: 100 });
+  const send = (name: string) => storage.putRaw(foreignId(name, 'far.test'), bytes('x'.repeat(10)));
+  const names = ['a', 'b', 'c', 'd', 'e'];
+  names.forEach(send);
+  assert.equal(storage.percentFull(), 100);
+  assert.throws(() => send('more'), FULL);
+  for (const name of names) markCold(storage, foreignId(name, 'far.test'), descriptor(10));
+  assert.equal(storage.percentFull(), 0);
+  storage.putRaw('own', bytes('x'.repeat(40)));
+  assert.equal(storage.percentFull(), 40);
+  for (const name of ['f', 'g', 'h', 'i']) send(name);
+  assert.deepEqual([storage.percentFull(), storage.totalBytes()], [80, 100]);
+  send('j');
+  assert.throws(() => send('more'), FULL);
+});
+
 test('a cached copy that is read again is spared as long as there are others', () => {
   const storage = open({ maxBytes: 40 });
   for (const id of ['a', 'b', 'c', 'd']) {
