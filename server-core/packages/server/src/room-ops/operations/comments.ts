@@ -25,7 +25,7 @@ import {
 } from '../context.ts';
 import { seenPosts } from '../seen-posts.ts';
 import { tellHomes } from './deletion-notice.ts';
-import { isAnothers, notThere, wasDeleted } from './journal-delete.ts';
+import { isTaken, notThere, wasDeleted } from './journal-delete.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
 const TOO_LARGE = 'Слишком большой комментарий';
@@ -109,13 +109,11 @@ export const commentOps: RoomOps = (needs) => {
       const place = commentPlace(room, sec, params);
 
       const earlier = store.commentGet(room.id, msgId);
-      // Files go with the id that names them.
-      const isTaken = () => store.hasChannelPostId(room.id, msgId) || isAnothers(needs, context, msgId);
-      if (earlier ? earlier.from !== me : isTaken()) return refuse(409, 'Такой id комментария уже занят');
-      if (earlier) {
+      if (earlier?.from === me) {
         const { id, at } = earlier;
         return ok({ ok: true, id, at, msgId, count: store.commentCount(room.id, earlier.thread), dup: true });
       }
+      if (isTaken(needs, context, msgId)) return refuse(409, 'Такой id комментария уже занят');
       if (wasDeleted(needs, context, msgId)) return ok({ ok: true, msgId, dup: true });
       slowMode.assertTurn(context, 'comment', msgId);
 

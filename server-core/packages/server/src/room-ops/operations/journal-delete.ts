@@ -60,8 +60,13 @@ export function notThere(
 export const wasDeleted = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
   store.isPurged(me, msgId, room.id, { roomId: room.id, from: me });
 
-/** Another member's, from before the group had a journal: it would go with what is put there under its id. */
-export const isAnothers = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
+/**
+ * Whether another post or comment has the id, or another member's message from before the group had a journal: that would go, with
+ * its files, when this one is deleted.
+ */
+export const isTaken = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
+  store.hasChannelPostId(room.id, msgId) ||
+  store.commentGet(room.id, msgId) !== null ||
   store.findMessage(msgId, ({ roomId, envelope }) => roomId === room.id && envelope?.from !== me) !== null;
 
 export const journalDelete: RoomOps = (needs) => {

@@ -22,7 +22,7 @@ import {
   refuse,
   SEC_DENIED,
 } from '../context.ts';
-import { isAnothers, wasDeleted } from './journal-delete.ts';
+import { isTaken, wasDeleted } from './journal-delete.ts';
 import { readSealed } from './sealed.ts';
 
 /** What the client asked to store, before any rule has looked at it. */
@@ -123,8 +123,7 @@ export const journalPost: RoomOps = (needs) => {
       const { msgId, sec } = post;
       if (msgId && (store.hasChannelPostId(room.id, msgId) || wasDeleted(needs, context, msgId)))
         return answerRepeat(context, post);
-      if (msgId && (store.commentGet(room.id, msgId) || isAnothers(needs, context, msgId)))
-        return refuse(409, 'Такой id уже занят');
+      if (msgId && isTaken(needs, context, msgId)) return refuse(409, 'Такой id уже занят');
       const barred = sectionRefusal(room, me, post);
       if (barred) return barred;
       slowMode.assertTurn(context, 'post', msgId);
