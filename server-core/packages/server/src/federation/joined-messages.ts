@@ -2,13 +2,12 @@
  * Messages that leave for one homeserver in the same turn of the event loop share a request: each would cost an
  * exchange, a signature here and a check there. What becomes of one changes nothing for the others.
  */
-import { HOUR_MS } from '@tarvesk/basics';
+import type { BoundedMap } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { isSuccess } from '@tarvesk/platform';
 import { asText, type Fields, fieldsOf, homeOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type Attempt, type Outcome, POST_TIMEOUT_MS, SEND, SEND_MANY, VERDICT } from './attempt.ts';
-import { peerNotes } from './peer-notes.ts';
 
 /** Their receiver stores them in one piece. */
 export const MAX_JOINED = 64;
@@ -29,11 +28,9 @@ interface Batch {
 export function createJoinedMessages(
   { sign, post, outcomeOf, silenceOf }: Attempt,
   { isOurDomain }: Pick<Rules, 'isOurDomain'>,
-  now: () => number,
+  lacking: BoundedMap<string, true>,
 ): (domain: string, envelope: Fields, alone: () => Promise<Outcome>) => Promise<Outcome> {
   const batches = new Map<string, Batch>();
-  /** Servers that take messages one by one only: older releases. */
-  const single = peerNotes(HOUR_MS, now);
 
   /** The outcomes in the order of the messages; null when each has to go by itself. */
   async function send(
@@ -55,7 +52,7 @@ export function createJoinedMessages(
           // One that was left out has no status, and is tried again.
           return outcomeOf(domain, SEND, { status: Number(answer.status), data: fieldsOf(answer.data) });
         });
-      if (status === 404) single.set(domain, true);
+      if (status === 404) lacking.set(domain + SEND_MANY, true);
       return null;
     } catch (error) {
       const silence = silenceOf(domain, error);
@@ -75,7 +72,7 @@ export function createJoinedMessages(
   return (domain, envelope, alone) => {
     const speaker = homeOf(asText(envelope.roomId || envelope.from));
     // Its receiver asks the home of any other room whether the sender is in: neighbours would wait for that.
-    if (!isOurDomain(speaker) || single.has(domain)) return alone();
+    if (!isOurDomain(speaker) || lacking.has(domain + SEND_MANY)) return alone();
     const bytes = Buffer.byteLength(JSON.stringify(envelope));
     const key = `${domain} ${speaker}`;
     return new Promise((done) => {

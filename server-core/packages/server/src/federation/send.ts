@@ -64,7 +64,9 @@ export function createSending(needs: SendingNeeds) {
     now,
   } = needs;
   const { patienceMs = PATIENCE_MS } = needs;
-  const sendJoined = createJoinedMessages(attempt, rules, now);
+  /** Which homeservers lack a route that takes many things at once: older releases. */
+  const lacking = peerNotes(HOUR_MS, now);
+  const sendJoined = createJoinedMessages(attempt, rules, lacking);
 
   /** One attempt and what came of it: null when the request has to wait for another. */
   async function sendNow(
@@ -189,18 +191,16 @@ export function createSending(needs: SendingNeeds) {
     return result.finally(() => posting.delete(result));
   }
 
-  /** Servers that are told of one event for one user at a time only: older releases. */
-  const single = peerNotes(HOUR_MS, now);
   /**
    * False when each event has to go by itself, if only into the outbox. What still waits there holds up no new one: of a lively
    * group it would never come to an end.
    */
   async function federationTell(domain: string, news: RoomNews): Promise<boolean> {
-    if ((road.isBlocked(domain) && !road.isHeld(domain)) || single.has(domain)) return false;
+    if ((road.isBlocked(domain) && !road.isHeld(domain)) || lacking.has(domain + ROOM_NEWS)) return false;
     // Signed and sent are the same bytes.
     for (const part of [news.events, news.room ?? {}]) shareCanonicalBytes(part);
     const { ok, status } = await federationPost(domain, ROOM_NEWS, news, { queue: false });
-    if (status === 404) single.set(domain, true);
+    if (status === 404) lacking.set(domain + ROOM_NEWS, true);
     return ok;
   }
 
