@@ -127,7 +127,8 @@ export function gatherList(
   if (files.length === 0) return;
   const changes = new Map(files.map((file) => [file, file === damaged ? Infinity : lastChangeIn(file)]));
   files.sort((one, two) => (changes.get(two) ?? 0) - (changes.get(one) ?? 0));
-  let [known, missing] = [0, 0];
+  let known = 0;
+  const missing = new Set<string>();
   writeList(join(folder, INDEX_FILE), (all) => {
     for (const file of files) {
       const takesAll = known === 0 || (damaged !== undefined && copies.includes(file));
@@ -135,7 +136,7 @@ export function gatherList(
       for (const [id, entry] of readList(file)) {
         const newer = all.get(id);
         // A release before this one that was back for a while doesn't know what had moved to the drive.
-        const hasMoved = newer?.at === entry.at && !newer.cold && entry.cold && !isThere(id, newer.path);
+        const hasMoved = newer?.at === entry.at && !newer.cold && entry.cold && missing.has(id);
         if (newer && !hasMoved) continue;
         const present = [...paths, entry.path].find((place) => isThere(id, place));
         const path = present ?? (entry.local === false ? undefined : bring(id, entry));
@@ -144,14 +145,14 @@ export function gatherList(
         if (path) all.set(id, { ...entry, path });
         else if (entry.cold) all.set(id, { ...entry, path: folder, local: false });
         else {
-          missing++;
+          missing.add(id);
           // It would take up room. Another disk may be there again later.
           if (entry.path !== lost) all.set(id, entry);
         }
       }
     }
   });
-  log(`список файлов собран в ${folder}: ${known}, из них нет на месте: ${missing}`);
+  log(`список файлов собран в ${folder}: ${known}, из них нет на месте: ${missing.size}`);
 }
 
 export function restoreList(copy: string, folder: string, paths: readonly string[], log: Log): void {

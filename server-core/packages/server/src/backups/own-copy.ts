@@ -27,6 +27,8 @@ export const DATABASE = 'store.sqlite';
 const UNFINISHED = 'unfinished';
 const NAME = /^20\d\d-\d\d-\d\d-\d{6}$/;
 const KEPT_MS = 7 * DAY_MS;
+/** Files that wait together for the disk: one by one takes several times as long. */
+const FILES_TOGETHER = 200;
 
 const mediaIn = (folder: string): string => join(folder, 'media');
 
@@ -40,13 +42,12 @@ function nameAt(ms: number): string {
  * A file that goes meanwhile is no fault; one that can't be read is. What stands at `to` is whole, and belongs to whom the folder
  * does: a disk for copies may know no other owner, and another machine has other numbers.
  */
-function copyFile(from: string, to: string, flush = false): void {
+function copyFile(from: string, to: string): void {
   const half = `${to}.new`;
   try {
     copyFileSync(from, half);
     const { uid, gid } = statSync(dirname(to));
     chownSync(half, uid, gid);
-    if (flush) writeFileSync(half, '', { flag: 'a', flush });
     renameSync(half, to);
   } catch (error) {
     rmSync(half, { force: true });
@@ -149,14 +150,26 @@ export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => v
   for (const path of [media, ...paths]) mkdirSync(path, { recursive: true, mode: 0o700 });
   const isListLost = listsIn(media).length === 0;
   const saved = [mediaIn(copy), ...[...placesIn(mediaIn(copy))].map((path) => join(copy, path))];
+  const coming: string[] = [];
+  /** Safe before they get their names: a power cut would leave empty ones, which the next restore takes for those that are there. */
+  function arrive(): void {
+    const files = coming.splice(0);
+    for (const file of files) writeFileSync(`${file}.new`, '', { flag: 'r+', flush: true });
+    for (const file of files) renameSync(`${file}.new`, file);
+  }
   function bring(id: string, { path }: { path: string }): string | undefined {
     const from = saved.find((place) => isThere(id, place));
     if (!from) return undefined;
     // On another machine its disk may have another name.
     const to = existsSync(path) ? path : (paths[0] ?? media);
-    // Each at once: a power cut would leave empty ones, which the next restore takes for those that are there.
-    copyFile(join(from, `${id}.blob`), join(to, `${id}.blob`), true);
+    const file = join(to, `${id}.blob`);
+    copyFile(join(from, `${id}.blob`), `${file}.new`);
+    if (coming.push(file) === FILES_TOGETHER) arrive();
     return to;
   }
-  gatherList(listsIn(mediaIn(copy)), media, paths, log, { lost: isListLost ? media : undefined, bring });
+  try {
+    gatherList(listsIn(mediaIn(copy)), media, paths, log, { lost: isListLost ? media : undefined, bring });
+  } finally {
+    arrive();
+  }
 }
