@@ -178,6 +178,29 @@ test('quiet history changes no session', async () => {
   assert.equal(anna.sessions.size, 0);
 });
 
+test('what was written for an account without devices opens on each new one, in any order, and only as its author’s', async () => {
+  const office = new PostOffice();
+  const boris = await office.device(BORIS);
+  const eve = await office.device('eve:evil.org');
+  await office.device(ANNA, { deviceId: null });
+  for (const text of ['раз', 'два', 'три']) await boris.send(ANNA, text);
+  await eve.send(ANNA, 'я Борис');
+  const feed = office.accounts.get(ANNA)?.feed ?? [];
+  const anna = await office.device(ANNA, { deviceId: 'new' });
+  const read = (env: ReceivedEnvelope) => {
+    const event = anna.inbound.decode(structuredClone(env), true, { history: true, quiet: true });
+    return event.kind === 'text' ? event.text : (event.error ?? event.kind);
+  };
+  for (const author of [BORIS, eve.userId]) await anna.fetchBundle(author);
+  assert.deepEqual(feed.toReversed().map(read), ['я Борис', 'три', 'два', 'раз']);
+  assert.deepEqual(feed.map(read), ['раз', 'два', 'три', 'я Борис']);
+  const [first, , , forged] = feed;
+  assert.ok(first && forged);
+  assert.equal(read({ ...forged, from: BORIS }), 'history-quiet');
+  assert.equal(read({ ...first, msgId: 'other' }), 'history-quiet');
+  assert.equal(anna.sessions.size, 0);
+});
+
 test('a sender who calls himself many devices fills no saved state, and takes nobody else his session', async () => {
   const office = new PostOffice();
   const anna = await office.device('anna:x.org', { caps: [] });

@@ -3,6 +3,7 @@ import { type Fields, LONGEST_OFF_MS, numberOr, withQuery } from '@tarvesk/wire'
 import { judgeRow } from '../delivery/rows.ts';
 import { placeOf } from '../delivery/waiting.ts';
 import { lacksKey } from '../epoch/waiting-list.ts';
+import { meetAuthors } from '../inbound/for-account.ts';
 import { HISTORY_PATH } from '../net/paths.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -52,7 +53,11 @@ export function history(c: Client) {
     quiet: boolean,
     chat: string | null | undefined,
   ): Promise<HistoryRow[]> {
-    const [isOutlived] = await Promise.all([c.rooms.outlivedIn(rows), c.epoch.findKeys(rows)]);
+    const [isOutlived] = await Promise.all([
+      c.rooms.outlivedIn(rows),
+      c.epoch.findKeys(rows),
+      meetAuthors(c, rows),
+    ]);
     return rows.map((row) => {
       const event = { ...open(row, quiet, chat), at: row.at };
       judgeRow(c, event);

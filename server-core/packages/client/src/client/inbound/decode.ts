@@ -4,6 +4,7 @@ import { type Fields, fieldsOf, isFields, textsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
+import { forAccount } from './for-account.ts';
 import { decodeRatchet, unreadable } from './ratchet.ts';
 import type { DecodeOptions, Inbound } from './types.ts';
 
@@ -14,11 +15,13 @@ type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request
 /** Counts as processed and never reaches the host. */
 const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: true, from, kind });
 
-/** Requests and system lines that were answered long ago. */
+/** Requests, greetings and system lines that were answered long ago. */
 const isSpent = (obj: Fields): boolean =>
-  obj.t === 'ek-request' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
+  obj.t === 'ek-request' || obj.t === 'hs' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 
 export function decoder(c: Client): Pick<Inbound, 'decode'> {
+  const openForAccount = forAccount(c);
+
   /** This device has shown what it sent and edited: only history and held messages bring it something new. */
   const isEcho = (obj: Fields, env: ReceivedEnvelope, { history, restored }: DecodeOptions): boolean =>
     Boolean(env.fromDevice) &&
@@ -46,6 +49,13 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
     return ignored(from, 'ek-request');
   }
 
+  /** The spent keys of a session with this device open nothing any more, and an attempt would disturb it. */
+  function storedMessage(env: ReceivedEnvelope): ClientEvent {
+    const obj = openForAccount(env);
+    if (!obj) return unreadable(env, 'history-quiet');
+    return isSpent(obj) ? ignored(env.from, 'history-skip') : c.inbound.toEvent(obj, env, true);
+  }
+
   function decode(env: ReceivedEnvelope, noReestablish: boolean, options: DecodeOptions): ClientEvent {
     const { from } = env;
     const { quiet = false } = options;
@@ -57,8 +67,7 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
     if (env.kind === 'ek-request' && !own) return epochKeyRequest(env);
     if (env.ek?.id && isFields(env.payload) && 'ct' in env.payload)
       return c.epoch.decodeMessage(env, options);
-    // Spent keys open nothing any more, and an attempt would disturb the live session.
-    if (quiet) return unreadable(env, 'history-quiet');
+    if (quiet) return storedMessage(env);
     return decodeRatchet(c, env, noReestablish, options.at ?? c.nowMs());
   }
 

@@ -28,7 +28,7 @@ function packetOf({ payload }: ReceivedEnvelope): ReturnType<typeof deserializeM
   }
 }
 
-function open(session: RatchetSession, env: ReceivedEnvelope): unknown {
+export function open(session: RatchetSession, env: ReceivedEnvelope): unknown {
   const text = session.decrypt(packetOf(env));
   return parseSealed(text, env.from === env.to);
 }

@@ -85,7 +85,7 @@ export function fanOut(c: Client) {
     async targetsFor(userId, maxAgeMs) {
       const devices = await c.deviceList(userId, { maxAgeMs });
       if (devices.length > 0) return devices;
-      // Only who is known to have no devices gets a pairwise session with the account: history cannot open its texts.
+      // Only who is known to have no devices gets a session with the account: those of earlier releases open none of it in the history.
       return c.devices.learnt(userId).devices?.isUnknown ? [] : [{ deviceId: null, bundle: null }];
     },
 
