@@ -222,6 +222,27 @@ test('two sides that start at once end with sessions that both can use', async (
   await assertTalking(office, high, low);
 });
 
+test('a new device reads and answers a friend who wrote while the account had none', async () => {
+  for (const [userId, peer] of [
+    [LOW, HIGH],
+    [HIGH, LOW],
+  ] as const)
+    for (const isAnswer of [true, false]) {
+      const office = new PostOffice();
+      const device = await office.device(userId, { caps: [] });
+      const friend = await office.device(peer, { caps: [] });
+      const account = office.accounts.get(userId);
+      assert.ok(account);
+      const { devices, manifest } = account;
+      Object.assign(account, { devices: new Map(), manifest: null });
+      await friend.send(userId, 'есть кто?');
+      assert.deepEqual(office.texts(device), ['есть кто?']);
+      Object.assign(account, { devices, manifest });
+      delete friend.devices.learnt(userId).devices;
+      await (isAnswer ? assertTalking(office, device, friend) : assertTalking(office, friend, device));
+    }
+});
+
 test('a friend who wrote before his device had a key of its own reads the answer', async () => {
   const office = new PostOffice();
   const friend = await office.device(LOW, { caps: [] });

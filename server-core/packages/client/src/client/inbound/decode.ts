@@ -4,8 +4,8 @@ import { type Fields, fieldsOf, isFields, textsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { forAccount } from './for-account.ts';
-import { decodeRatchet, unreadable } from './ratchet.ts';
+import { accountMessages } from './for-account.ts';
+import { decodeRatchet, unproven, unreadable } from './ratchet.ts';
 import type { DecodeOptions, Inbound } from './types.ts';
 
 const WANT_MAX = 200;
@@ -20,7 +20,7 @@ const isSpent = (obj: Fields): boolean =>
   obj.t === 'ek-request' || obj.t === 'hs' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 
 export function decoder(c: Client): Pick<Inbound, 'decode'> {
-  const openForAccount = forAccount(c);
+  const openForAccount = accountMessages(c);
 
   /** This device has shown what it sent and edited: only history and held messages bring it something new. */
   const isEcho = (obj: Fields, env: ReceivedEnvelope, { history, restored }: DecodeOptions): boolean =>
@@ -49,11 +49,11 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
     return ignored(from, 'ek-request');
   }
 
-  /** The spent keys of a session with this device open nothing any more, and an attempt would disturb it. */
-  function storedMessage(env: ReceivedEnvelope): ClientEvent {
+  function accountMessage(env: ReceivedEnvelope, { quiet = false, history = quiet }: DecodeOptions) {
     const obj = openForAccount(env);
-    if (!obj) return unreadable(env, 'history-quiet');
-    return isSpent(obj) ? ignored(env.from, 'history-skip') : c.inbound.toEvent(obj, env, true);
+    if (obj === undefined) return unproven(env);
+    if (quiet && obj && isSpent(obj)) return ignored(env.from, 'history-skip');
+    return obj && c.inbound.toEvent(obj, env, history);
   }
 
   function decode(env: ReceivedEnvelope, noReestablish: boolean, options: DecodeOptions): ClientEvent {
@@ -67,7 +67,10 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
     if (env.kind === 'ek-request' && !own) return epochKeyRequest(env);
     if (env.ek?.id && isFields(env.payload) && 'ct' in env.payload)
       return c.epoch.decodeMessage(env, options);
-    if (quiet) return storedMessage(env);
+    const forAccount = accountMessage(env, options);
+    if (forAccount) return forAccount;
+    // Spent keys open nothing any more, and an attempt would disturb the live session.
+    if (quiet) return unreadable(env, 'history-quiet');
     return decodeRatchet(c, env, noReestablish, options.at ?? c.nowMs());
   }
 

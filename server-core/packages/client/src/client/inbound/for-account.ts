@@ -1,6 +1,6 @@
 /**
- * What others wrote while the user had no device. It is sealed for his account, whose keys each new device gets, and brings the
- * beginning of its session along: it opens at any time, whoever is away.
+ * What others write while the user has no device. It is sealed for his account, whose keys each new device gets, and brings the
+ * beginning of its session along: so it opens at any time, by itself. No device answers in that session, and none keeps it.
  */
 import { BoundedMap, inParallel, within } from '@tarvesk/basics';
 import { acceptSession, type RatchetSession } from '@tarvesk/crypto';
@@ -19,7 +19,7 @@ const PATIENCE_MS = 3000;
 const isForAccount = ({ from, to, toDevice, handshake }: ReceivedEnvelope): boolean =>
   !toDevice && handshake !== undefined && from !== to;
 
-/** Brings the keys by which `forAccount` knows the authors of these rows. */
+/** Brings the keys by which the authors of these rows are known. */
 export async function meetAuthors(c: Client, rows: readonly FeedRow[]): Promise<void> {
   const authors = new Set(rows.flatMap(({ envelope }) => (isForAccount(envelope) ? [envelope.from] : [])));
   const unknown = [...authors].filter((from) => !c.devices.learnt(from).account);
@@ -35,26 +35,27 @@ function tryOpen(session: RatchetSession, env: ReceivedEnvelope): unknown {
   }
 }
 
-/** Opens such a message of the stored history, and leaves the live sessions alone. Null: it is none, or not its author's. */
-export function forAccount(c: Client): (env: ReceivedEnvelope) => Fields | null {
+/** Undefined while nobody has told the author's key; null: it is no such message, or does not open so. */
+export function accountMessages(c: Client): (env: ReceivedEnvelope) => Fields | null | undefined {
   /** To begin one takes a browser 10 ms, and each forgets the keys of what it has opened. */
   const sessions = new BoundedMap<string, RatchetSession>({ max: SESSIONS_MAX });
 
-  function read(env: ReceivedEnvelope): unknown {
-    const { from, handshake } = env;
-    const { identity, preKeys } = c;
-    if (!handshake || !identity || !preKeys || handshake.identityKey !== c.epoch.senderKey(from)) return null;
-    const name = `${handshake.identityKey}|${handshake.ephemeralKey}`;
-    const known = sessions.get(name);
-    const obj = known && tryOpen(known, env);
-    if (obj) return obj;
-    const begun = acceptSession(identity, preKeys.privateState, handshake);
-    sessions.set(name, begun);
-    return tryOpen(begun, env);
-  }
-
   return (env) => {
-    const obj = isForAccount(env) && read(env);
+    const { identity, preKeys } = c;
+    const { from, handshake } = env;
+    if (!isForAccount(env) || !handshake || !c.deviceId || !identity || !preKeys) return null;
+    const authorKey = c.epoch.senderKey(from);
+    if (!c.devices.learnt(from).account) return undefined;
+    if (handshake.identityKey !== authorKey) return null;
+
+    const name = `${authorKey}|${handshake.ephemeralKey}`;
+    const known = sessions.get(name);
+    let obj = known && tryOpen(known, env);
+    if (!obj) {
+      const begun = acceptSession(identity, preKeys.privateState, handshake);
+      sessions.set(name, begun);
+      obj = tryOpen(begun, env);
+    }
     return isFields(obj) ? unbound(c, obj, env, () => true) : null;
   };
 }

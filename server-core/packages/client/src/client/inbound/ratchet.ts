@@ -40,6 +40,12 @@ function isOwnDevice(c: Client, { handshake, fromDevice }: ReceivedEnvelope): bo
 }
 
 const UNKNOWN_SENDER = 'ключ отправителя ещё не подтверждён';
+
+/** Waits until somebody has told the sender's keys. */
+export const unproven = (env: ReceivedEnvelope): ErrorEvent => ({
+  ...unreadable(env, UNKNOWN_SENDER),
+  _ek: true,
+});
 const isUnproven = (error: unknown): boolean => errorMessage(error) === UNKNOWN_SENDER;
 
 /** The peer's side of a new session; throws when its handshake is no handshake. */
@@ -83,7 +89,7 @@ export function decodeRatchet(
   }
 
   function failed(error: string): ClientEvent {
-    if (error === UNKNOWN_SENDER) return { ...unreadable(env, error), _ek: true };
+    if (error === UNKNOWN_SENDER) return unproven(env);
     if (!noReestablish) c.repair.renewSession(from, fromDevice, env.roomId ?? null);
     return unreadable(env, error);
   }
