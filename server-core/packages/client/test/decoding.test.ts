@@ -183,7 +183,11 @@ test('what was written for an account without devices opens on each new one, in 
   const boris = await office.device(BORIS);
   const eve = await office.device('eve:evil.org');
   await office.device(ANNA, { deviceId: null });
-  for (const text of ['раз', 'два', 'три']) await boris.send(ANNA, text);
+  for (const text of ['раз', 'два', 'три']) {
+    await boris.send(ANNA, text);
+    // In some months he writes more than a new device skips.
+    for (let n = 0; n < 999; n++) boris.sessions.get(ANNA)?.encrypt('');
+  }
   await eve.send(ANNA, 'я Борис');
   const feed = office.accounts.get(ANNA)?.feed ?? [];
   const anna = await office.device(ANNA, { deviceId: 'new' });

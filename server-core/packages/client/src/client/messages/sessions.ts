@@ -17,13 +17,21 @@ export const addressOf = (userId: string, deviceId?: string | null): string =>
 export const userAt = (addr: string): string => addr.split('|')[0] ?? '';
 export const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
+/** That a session may skip when its first message is read. */
+const MAX_SKIPPED = 1000;
+
 export function sessions(c: Client) {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);
 
   /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */
   const isOwnAddress = (addr: string): boolean => addr === addressOf(c.userId, c.deviceId);
 
-  const canSend = (addr: string): boolean => Boolean(c.sessions.get(addr)?.CKs) && !isOwnAddress(addr);
+  /** Of a user without devices nobody answers, and the next one may begin to read with any message. */
+  const isTooLong = (addr: string): boolean =>
+    userAt(addr) === addr && c.pendingHandshake.has(addr) && (c.sessions.get(addr)?.Ns ?? 0) > MAX_SKIPPED;
+
+  const canSend = (addr: string): boolean =>
+    Boolean(c.sessions.get(addr)?.CKs) && !isOwnAddress(addr) && !isTooLong(addr);
 
   function leadsTo(addr: string, identityKey: string): boolean {
     const known = c._peerIdk[addr];
