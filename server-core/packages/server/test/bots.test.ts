@@ -126,14 +126,16 @@ test('a bot API without bots rests, and wakes for a caller and for the father bo
 test('a father bot begins anew where its keys are lost, and on a new domain', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'bots-'));
   const [port = 0, botapiPort = 0] = await freePorts(2);
-  const server = await createHomeserver({
-    domain: 'a.test',
-    domains: ['b.test'],
-    ports: [port],
-    storePath: join(folder, 'store.json'),
-    deaddropNodes: 'off',
-    log: () => {},
-  });
+  const open = (domain: string) =>
+    createHomeserver({
+      domain,
+      domains: ['a.test', 'b.test'],
+      ports: [port],
+      storePath: join(folder, 'store.json'),
+      deaddropNodes: 'off',
+      log: () => {},
+    });
+  let server = await open('a.test');
   const start = async (domain = 'a.test') => {
     const fatherBot = `tarveskfather:${domain}`;
     const area = botsArea({
@@ -173,6 +175,9 @@ test('a father bot begins anew where its keys are lost, and on a new domain', as
     ([text]) => text?.startsWith('У вас пока нет ботов'),
   );
   await stop();
+  server.closeAll();
+  await server.closed;
+  server = await open('b.test');
   // Or a stranger could be it there.
   stop = await start('b.test');
 });

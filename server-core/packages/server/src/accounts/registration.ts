@@ -54,7 +54,7 @@ const SIGN_UPS = { most: 8000, ms: DAY_MS };
 
 export function createRegistration(needs: AccountNeeds) {
   const { cfg, store, lockout, intake, now } = needs;
-  const { isOurDomain, adminSet } = needs.rules;
+  const { isOurDomain, isFatherBot, fatherBot, adminSet } = needs.rules;
   const maySignUp = createPace({ ...SIGN_UPS, now });
   const { assertUnlocked } = createCredentials(needs);
 
@@ -78,7 +78,9 @@ export function createRegistration(needs: AccountNeeds) {
   }
 
   function assertFree(userId: string): void {
-    if (store.hasAccount(userId)) throw new AppError('Имя уже занято', { status: 409, code: 'name-taken' });
+    // People of another served domain would take a stranger for the one that makes bots.
+    const isTaken = store.hasAccount(userId) || (isFatherBot(userId) && userId !== fatherBot);
+    if (isTaken) throw new AppError('Имя уже занято', { status: 409, code: 'name-taken' });
     if (store.getTombstone(userId)) {
       throw new AppError('Это имя занять нельзя: такой аккаунт был удалён', {
         status: 409,

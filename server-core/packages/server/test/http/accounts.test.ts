@@ -82,6 +82,7 @@ test('sign-ups are refused', async (t) => {
     ['ann:elsewhere.test', PASSWORD, '403 other-domain'],
     [`taken:${DOMAIN}`, PASSWORD, '409 name-taken'],
     [`retired:${DOMAIN}`, PASSWORD, '409 name-retired'],
+    ['tarveskfather:also.test', PASSWORD, '409 name-taken'],
     [`short:${DOMAIN}`, '7 chars', '400 password-too-short'],
   ] as const) {
     assert.equal(await outcome(post('register', { userId: name, password })), expected, name);
