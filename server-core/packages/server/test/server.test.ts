@@ -17,6 +17,7 @@ import { JSON_FILE } from '../src/backups/json-list.ts';
 import { restoreList } from '../src/backups/media-list.ts';
 import { makeRoom } from '../src/rooms/index.ts';
 import { INDEX_FILE, MediaIndex } from '../src/storage/index.ts';
+import { queuedFor } from './store/reading.ts';
 
 const ENTRY = new URL('../src/server.ts', import.meta.url).pathname;
 
@@ -382,6 +383,29 @@ test('what another homeserver has not taken when this one ends goes out after th
   await server.closed;
   const again = await start(t, folder);
   assert.deepEqual(again.server.store.waitingUsers(), [{ domain: 'far.test', user: '' }]);
+});
+
+test('what a server that started without the time gets until it has it is not taken for old', async (t) => {
+  const folder = emptyFolder(t);
+  let now = Date.parse('2027-03-01');
+  const settings = { now: () => now };
+  const before = await start(t, folder, 'one.test', settings);
+  await before.server.condition.check();
+  before.server.closeAll();
+  await before.server.closed;
+
+  now = Date.parse('2015-01-01');
+  const { store, storage, pruneAll } = (await start(t, folder, 'one.test', settings)).server;
+  const [ann, bob] = ['ann:one.test', 'bob:one.test'] as const;
+  store.setDmRetention(ann, bob, { ttl: '1y', owner: ann });
+  await storage.put('photo', { ciphertext: 'aa', owner: bob, dm: [ann, bob] });
+  store.pushDeletion(ann, { peer: bob, msgId: 'x' });
+  for (const set of ['2020-01-01', '2027-03-08']) {
+    now = Date.parse(set);
+    await pruneAll();
+  }
+  assert.equal(storage.has('photo'), true);
+  assert.equal(queuedFor(store, 'deletion', ann).length, 1);
 });
 
 test('a request that never arrives whole does not keep a closed server', async (t) => {

@@ -62,7 +62,7 @@ function assertNotLost(storePath: string | undefined, identityFile: string): voi
 
 /** Whatever has to be closed again is added to `opened` at once: a later step may fail. */
 export function openHome(start: Start, opened: Area[]): Home {
-  const { cfg, version, standalone, take, now, log, print } = start;
+  const { cfg, version, standalone, take, log, print } = start;
   const { domain } = cfg;
   const folder = dataFolder(cfg);
   const closing = (close: () => void) => void opened.push({ close });
@@ -70,7 +70,8 @@ export function openHome(start: Start, opened: Area[]): Home {
   closing(lockDataFolder(folder, !cfg.storePath));
   const identityFile = identityFileIn(folder);
   assertNotLost(cfg.storePath, identityFile);
-  const store = duringLongWork(() => new Store(cfg.storePath, { now, log: print, version }));
+  const store = duringLongWork(() => new Store(cfg.storePath, { now: start.now, log: print, version }));
+  const { now } = store;
   closing(() => store.close());
   // `after-restore` was forgotten.
   if (isCopy(store)) toDoAgain(store, prepareRestored(store)).split('\n').forEach(print);

@@ -14,6 +14,7 @@ import {
   type SQLOutputValue,
   type StatementSync,
 } from '@tarvesk/platform';
+import { knownTime } from './known-time.ts';
 import { skipLostNumbers } from './lost-numbers.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { dbPathFor } from './path.ts';
@@ -61,7 +62,6 @@ export class StoreCore {
 
   constructor(path = '', { now = Date.now, log = console.log }: StoreOptions = {}) {
     this.path = path;
-    this.now = now;
     this.log = log;
     this.dbPath = dbPathFor(path);
     if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
@@ -81,7 +81,8 @@ export class StoreCore {
       },
     });
     applySchema(this.database, log);
-    if (path) skipLostNumbers(this.database, now());
+    this.now = knownTime(now, Number(this._meta('checked-at')));
+    if (path) skipLostNumbers(this.database, this.now());
     this.seq = this.#lastSeq();
   }
 
