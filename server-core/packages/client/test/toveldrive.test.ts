@@ -180,6 +180,22 @@ test('a slow link is no dead node: the chunk is not sent a second time', async (
   assert.deepEqual(asked, ['http://a/drive/put', 'http://a/drive/health']);
 });
 
+test('a chunk is waited for while the homeserver lives that brings it over a slow line', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  const end = Date.now() + 100_000;
+  const { fetchImpl: silence } = addresses({});
+  const fetchImpl: ChunkFetch = async (url, options) => {
+    if (url.endsWith('/health')) return nothing();
+    return Date.now() < end ? silence(url, options) : new Response(chunk);
+  };
+  const got = nodeTransport(['http://home'], fetchImpl).getChunk(id);
+  for (let seconds = 0; seconds < 130; seconds++) {
+    await settled();
+    t.mock.timers.tick(1000);
+  }
+  assert.deepEqual(await got, chunk);
+});
+
 test('"not there" needs an answer', async () => {
   const answers = {
     no: () => Response.json({ ok: true, has: false }),

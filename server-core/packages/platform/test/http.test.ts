@@ -117,10 +117,11 @@ test('a redirect is given back, not followed', async () => {
   assert.equal(reply.status, 302);
 });
 
-for (const [path, code, timeoutMs] of [
+for (const [path, code, timeoutMs, idleMs] of [
   ['/silent', 'TIMEOUT', 30],
   ['/stalled', 'TIMEOUT', 30],
   ['/unmeasured', 'TIMEOUT', 30],
+  ['/unmeasured', 'TIMEOUT', 5000, 30],
   ['/upgraded', 'ECONNRESET', 5000],
   ['/endless', 'REPLY_TOO_LARGE', 5000],
   ['/large', 'REPLY_TOO_LARGE', 5000],
@@ -128,7 +129,7 @@ for (const [path, code, timeoutMs] of [
   ['/crumbs-at-once', 'CRUMBS', 5000],
 ] as const) {
   test(`${path} ends with ${code}`, () =>
-    assert.rejects(client.request({ url: base + path, maxBytes: LIMIT, timeoutMs }), {
+    assert.rejects(client.request({ url: base + path, maxBytes: LIMIT, timeoutMs, idleMs }), {
       name: 'AppError',
       code,
     }));

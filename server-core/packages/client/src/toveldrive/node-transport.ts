@@ -20,6 +20,8 @@ const HAVE_MS = 6000;
 const KNOCK_MS = 10_000;
 /** Bytes per second of the slowest link on which uploads succeed. */
 const SLOWEST = 8192;
+/** What a usual chunk takes there. */
+const SLOWEST_MS = 300_000;
 const MAX_REPLY = 64 * 1024;
 
 export type ChunkFetch = (url: string, options?: RequestInit) => Promise<Response>;
@@ -176,18 +178,27 @@ export function chunkTransport(
 
     async getChunk(id) {
       const path = `/drive/get/${encodeURIComponent(id)}`;
+      const began = Date.now();
       let left = silent.inOrder(all);
       let other: Uint8Array | null = null;
       while (left.length > 0) {
         const refused = new Set<string>();
+        const askedAt = Date.now();
         const found = await firstAnswer(left, ANSWER_MS, path, (response, base) => {
           if (response.ok) return { response, base };
           refused.add(base);
           dismiss(response);
           return undefined;
         });
-        if (!found) break;
-        left = left.filter((base) => base !== found.base && !refused.has(base));
+        left = left.filter((base) => base !== found?.base && !refused.has(base));
+        if (!found) {
+          // A homeserver that lives may still be bringing it over a line that many share.
+          const now = Date.now();
+          if (now - askedAt < PATIENCE_MS || now - began > SLOWEST_MS) break;
+          const alive = await Promise.all(left.map(isAlive));
+          left = left.filter((_, index) => alive[index]);
+          continue;
+        }
         const bytes = await readChunk(found.response).catch(() => null);
         if (bytes && chunkIdOf(bytes) === id) return bytes;
         if (bytes) other ??= bytes;

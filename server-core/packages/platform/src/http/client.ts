@@ -166,7 +166,7 @@ function send(
       refuseCrumbs(response);
       resolve(response);
     });
-    if (options.idleMs) request.setTimeout(options.idleMs, () => request.destroy(timedOut()));
+    if (options.idleMs) request.setTimeout(options.idleMs, () => ending.destroy(timedOut()));
     request.on('error', (error) => {
       // The server closed an idle connection just as it was taken. Only a read is safe to send again.
       const stale = request.reusedSocket && 'code' in error && error.code === 'ECONNRESET';

@@ -17,7 +17,7 @@ export const PEER_ANSWER = {
 } as const;
 
 export interface PeerRequest
-  extends Pick<HttpRequest, 'method' | 'headers' | 'body' | 'timeoutMs' | 'maxBytes'> {
+  extends Pick<HttpRequest, 'method' | 'headers' | 'body' | 'timeoutMs' | 'idleMs' | 'maxBytes'> {
   /** Scheme, host and port. */
   endpoint: string;
   /** With its query, if it has one. */

@@ -1,11 +1,13 @@
 /** Chunks on the nodes of the drive fleet: whichever node has one, or takes one. */
 
-import { AppError, errorMessage, firstOf } from '@tarvesk/basics';
+import { Readable } from 'node:stream';
+import { AppError, errorMessage, firstOf, KIB } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { chunkIdOf, DRIVE_TARGET, MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type HttpReply, isSuccess, jsonPost } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
+import type { Fleet } from './fleet.ts';
 import type { NodeRequests } from './node-requests.ts';
 import type { ResolvedPin } from './pins.ts';
 
@@ -14,8 +16,16 @@ export const ENOUGH_COPIES = 2;
 /** After so long without an answer the next node is asked as well. */
 const PATIENCE_MS = 3000;
 const KNOCK_MS = 10_000;
+/** What each of many gets of a line that they share. */
+const SLOWEST_BYTES_A_MS = 8;
+const PIECE = 64 * KIB;
 
 export const isChunkId = isHex64;
+
+/** Sent as one, a body seems to stand still on a TLS connection until all of it has left. */
+function* inPieces(bytes: Uint8Array): Generator<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += PIECE) yield bytes.subarray(at, at + PIECE);
+}
 
 const noAnswer = () => new AppError('узлы недоступны', { status: 503 });
 
@@ -48,7 +58,16 @@ interface Order {
   readonly timeoutMs: number;
 }
 
-export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeRequests) {
+export function createFleetChunks(
+  { ask, askJson, inOrder, wasHeard }: NodeRequests,
+  { keepers }: Pick<Fleet, 'keepers'>,
+) {
+  /** A node that somebody named may be slow, but not stand still. Others could hold places with a drip. */
+  const patience = (endpoint: string, ms: number, bytes: number) =>
+    keepers().includes(endpoint)
+      ? { idleMs: ms, timeoutMs: ms + bytes / SLOWEST_BYTES_A_MS }
+      : { timeoutMs: ms };
+
   /** Asks node after node until one gives something. */
   async function search<T>(
     { nodes, holder }: Search,
@@ -76,14 +95,16 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
       const { nodes, owner, pin, place, caller, timeoutMs, read, nobody } = options;
       const headers = {
         'content-type': 'application/octet-stream',
+        'content-length': bytes.length,
         ...(owner && { 'x-drive-owner': owner }),
         ...(pin && { 'x-drive-pin': pin }),
       };
-      const request = { method: 'PUT', path: '/drive/put', headers, body: bytes, caller, timeoutMs };
+      const request = { method: 'PUT', path: '/drive/put', headers, caller };
       async function give(endpoint: string): Promise<HttpReply> {
         // A busy node lets a chunk wait for long. One that is gone looks the same, but answers nothing at all.
         await ask(endpoint, { path: '/drive/stat', timeoutMs: KNOCK_MS });
-        return ask(endpoint, request);
+        const body = Readable.from(inPieces(bytes));
+        return ask(endpoint, { ...request, body, ...patience(endpoint, timeoutMs, bytes.length) });
       }
       const isSure = place && (place.isProven || nodes.includes(place.endpoint));
       // Any node can claim a drive that doesn't sign: it gets the chunk, but not alone.
@@ -103,8 +124,9 @@ export function createFleetChunks({ ask, askJson, inOrder, wasHeard }: NodeReque
 
     /** Null when nobody has it whole; fails while a node that may have it is silent. */
     async get(id: string, options: Search): Promise<Buffer | null> {
-      const request = { path: `/drive/get/${id}`, timeoutMs: options.timeoutMs, maxBytes: MAX_CHUNK_BYTES };
       const found = await search(options, async (endpoint) => {
+        const limits = patience(endpoint, options.timeoutMs, MAX_CHUNK_BYTES);
+        const request = { path: `/drive/get/${id}`, maxBytes: MAX_CHUNK_BYTES, ...limits };
         const { status, body } = await ask(endpoint, request);
         if (status === 404) return undefined;
         if (!isSuccess(status)) throw new AppError(String(status));

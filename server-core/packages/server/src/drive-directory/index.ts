@@ -48,7 +48,7 @@ export function openDriveNodes({ cfg, http, ddfed, speaker, now }: NodeNeeds) {
     return found ?? (isUnsure ? undefined : false);
   }
 
-  return { fleet, requests, chunks: createFleetChunks(requests), isThere, ...pins };
+  return { fleet, requests, chunks: createFleetChunks(requests, fleet), isThere, ...pins };
 }
 
 /** The nodes, and how to reach them. */

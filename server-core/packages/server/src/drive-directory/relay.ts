@@ -1,6 +1,6 @@
 /** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
 
-import { AppError, createTurns, GIB, MIB } from '@tarvesk/basics';
+import { AppError, createTurns, GIB, joinedByName, MIB } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { asText, CHANGED_MEANWHILE, fieldsOf, listOf, MAX_KEPT_CHUNKS } from '@tarvesk/wire';
 import { isChunkId } from './chunks.ts';
@@ -35,6 +35,8 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
   // Nodes read long lists slowly.
   const inTurn = createTurns({ places: 8, isLong: true, maxWaiting: 1000 });
+  // Over a slow line a device asks for the same chunk again and again until it is here.
+  const once = joinedByName<Buffer | null>();
 
   const tellNodes = (path: string, userId: string, body: object): Promise<Release> =>
     inTurn([userId], () => tellNodesNow(path, userId, body));
@@ -66,7 +68,9 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
 
     /** Null when no node has it. */
     get: (caller: string, id: string): Promise<Buffer | null> =>
-      shared(networkOf(caller), () => chunks.get(id, { nodes: fleet.nodes(), timeoutMs: CHUNK_MS })),
+      once(id, () =>
+        shared(networkOf(caller), () => chunks.get(id, { nodes: fleet.nodes(), timeoutMs: CHUNK_MS })),
+      ),
 
     have: (caller: string, id: string): Promise<boolean> =>
       shared(networkOf(caller), () => chunks.have(id, { nodes: fleet.nodes(), timeoutMs: HAVE_MS })),

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { AppError } from '@tarvesk/basics';
+import { AppError, MIB } from '@tarvesk/basics';
+import { chunkIdOf } from '@tarvesk/network';
 import type { HttpRequest } from '@tarvesk/platform';
 import { createFleetChunks } from '../../src/drive-directory/chunks.ts';
 import { createNodeRequests } from '../../src/drive-directory/node-requests.ts';
@@ -39,9 +40,44 @@ test('a chunk for a busy node may wait for minutes, but not for one that is gone
     ownUrl: '',
     now: Date.now,
   };
-  const chunks = createFleetChunks(createNodeRequests(needs));
+  const chunks = createFleetChunks(createNodeRequests(needs), { keepers: () => [] });
   const options = { nodes: [gone, busy], owner: '', timeoutMs: 180_000, nobody: '' };
   const taken = await chunks.put(new Uint8Array(9), { ...options, read: ({ body }) => String(body) });
   assert.equal(taken, busy);
   assert.ok(waitedMs < 170_000, `${waitedMs} ms`);
 });
+
+for (const [who, keepers, pauseMs, isWhole] of [
+  ['a named node may be slow', ['https://node.example'], 5000, true],
+  ['a named node may not stand still', ['https://node.example'], 25_000, false],
+  ['a stranger may not be slow', [], 5000, false],
+] as const) {
+  test(`chunks over a line that many share: ${who}`, async () => {
+    const chunk = Buffer.from('a chunk');
+    const id = chunkIdOf(chunk);
+    const http = {
+      async request({ url, timeoutMs, idleMs = timeoutMs }: HttpRequest) {
+        const isChunk = !String(url).endsWith('/stat');
+        if (isChunk && (timeoutMs < 250_000 || idleMs < pauseMs)) throw new AppError('', { code: 'TIMEOUT' });
+        return { status: 200, headers: {}, body: chunk };
+      },
+    };
+    const needs = {
+      http,
+      localNode: '',
+      isLocalNodeGuessed: false,
+      named: () => [],
+      ownUrl: '',
+      now: Date.now,
+    };
+    const chunks = createFleetChunks(createNodeRequests(needs), { keepers: () => [...keepers] });
+    const options = { nodes: ['https://node.example'], timeoutMs: 20_000 };
+    const read = () => true;
+    const stored = chunks.put(new Uint8Array(2 * MIB), { ...options, owner: '', nobody: '', read });
+    const outcomes = await Promise.allSettled([stored, chunks.get(id, options)]);
+    assert.deepEqual(
+      outcomes.map(({ status }) => status === 'fulfilled'),
+      [isWhole, isWhole],
+    );
+  });
+}
