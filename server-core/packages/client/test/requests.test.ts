@@ -31,6 +31,7 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/ahead': (res) => json(200, {}, { date: dateAhead(300_000) })(res),
   '/a-year-ahead': (res) => json(200, {}, { date: dateAhead(31_536_000_000) })(res),
   '/behind': (res) => json(200, {}, { date: dateAhead(-720_000) })(res),
+  '/without-the-time': (res) => json(200, {}, { date: 'Thu, 01 Jan 2015 00:00:00 GMT' })(res),
   '/a-proxy-ahead': (res) => res.writeHead(503, { date: dateAhead(300_000) }).end('<html>'),
 };
 
@@ -273,6 +274,9 @@ test('only a clock that is minutes off is corrected, by more than an hour when t
     for (const _ of [1, 2]) await client._get('/behind');
     assert.equal(client.clockSkewMs() < 0, heardAt === 0, 'only who has heard of a later time knows better');
   }
+  const newcomer = newClient();
+  for (const _ of [1, 2]) await newcomer._get('/without-the-time');
+  assert.equal(newcomer.clockSkewMs(), 0);
   // An empty battery has set the clock back, or what was heard is wrong: the first answer tells.
   for (const [path, isReset] of [
     ['/a-year-ahead', true],

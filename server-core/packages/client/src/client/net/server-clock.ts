@@ -1,5 +1,6 @@
 /** The homeserver's clock, learnt from its replies: a device that is minutes off must not misplace its messages. */
 
+import { EARLIEST_NOW } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import { smooth } from './timeouts.ts';
 import type { Net, NetMembers } from './types.ts';
@@ -52,7 +53,7 @@ export function serverClock(c: Client) {
         const isCutOff = sample < last && last - sample < 1000;
         if (!isCutOff) last = sample;
         // A small computer that was without power tells an old time at first: new texts would stand among old ones.
-        const earliest = c.heardAt - HOMES_CLOCKS_MS - CLOCKS_MS;
+        const earliest = Math.max(EARLIEST_NOW, c.heardAt - HOMES_CLOCKS_MS - CLOCKS_MS);
         if (Date.now() + sample < earliest && c.heardAt <= Date.now() + CLOCKS_MS) return;
         const known = c.skewMs ?? 0;
         if (isAgreed && Math.abs(sample - known) > CLOCKS_MS) c.skewMs = sample;

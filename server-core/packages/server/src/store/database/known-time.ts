@@ -1,5 +1,4 @@
-/** No clock that is right shows less. */
-const EARLIEST = Date.UTC(2026, 6);
+import { EARLIEST_NOW } from '@tarvesk/basics';
 
 /**
  * A computer that starts without the time learns it minutes later, or when somebody sets it. Whatever was dated until then would
@@ -10,7 +9,7 @@ export function knownTime(clock: () => number, lastOn: number): () => number {
   const latest = Math.max(lastOn, clock());
   return () => {
     const time = clock();
-    const isLost = time < EARLIEST && latest >= EARLIEST;
+    const isLost = time < EARLIEST_NOW && latest >= EARLIEST_NOW;
     return isLost ? latest + Math.floor(performance.now() - opened) : time;
   };
 }
