@@ -301,6 +301,19 @@ test('what is said within one second of the homeserver keeps its order', (t) => 
   assert.ok(net.serverNow() >= first);
 });
 
+test('texts keep their order while the clock of a device that is minutes off is corrected', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 600_000 });
+  const { net, messages } = newClient();
+  const heard = () => net.noteDate(new Response(null, { headers: { date: new Date(0).toUTCString() } }));
+  heard();
+  t.mock.timers.tick(900);
+  const first = messages.stamps.of('first');
+  // Still within the same second of the homeserver.
+  heard();
+  t.mock.timers.tick(10);
+  assert.ok(messages.stamps.of('second') > first);
+});
+
 test('requests count as traffic with their headers', async () => {
   const client = newClient();
   await client._post('/fine', { a: 'ж' });

@@ -56,9 +56,9 @@ export function serverClock(c: Client) {
         const earliest = Math.max(EARLIEST_NOW, c.heardAt - HOMES_CLOCKS_MS - CLOCKS_MS);
         if (Date.now() + sample < earliest && c.heardAt <= Date.now() + CLOCKS_MS) return;
         const known = c.skewMs ?? 0;
-        if (isAgreed && Math.abs(sample - known) > CLOCKS_MS) c.skewMs = sample;
+        if (isAgreed && Math.abs(sample - known) > CLOCKS_MS) c.skewMs = last;
         // Hosts delete by this clock: a single wrong answer must not move it by months.
-        else if (Math.abs(sample - known) < LEAP_MS) c.skewMs = smooth(c.skewMs, sample);
+        else if (Math.abs(sample - known) < LEAP_MS) c.skewMs = smooth(c.skewMs, last);
       },
     },
   } satisfies Partial<NetMembers> & { net: Partial<Net> };
