@@ -332,6 +332,19 @@ test('only a fresh, signed and new signal is obeyed', async (t) => {
   assert.deepEqual([...low.sessions], sessions);
 });
 
+for (const wrong of ['asks', 'is asked'])
+  test(`a signal is obeyed when the clock of the device that ${wrong} is an hour ahead`, async (t) => {
+    const { office, low, high } = await pair(t);
+    const clockOf = (isWrong: boolean) => t.mock.timers.setTime(NOW + (isWrong ? 3_600_000 : 0));
+    // As its homeserver has told it.
+    (wrong === 'asks' ? high : low).skewMs = -3_600_000;
+    clockOf(wrong === 'asks');
+    await high.repair.requestRekey(LOW);
+    clockOf(wrong === 'is asked');
+    for (const signal of office.posted.slice(-1)) low.repair.noteSignal(signal);
+    assert.ok(await low.repair.isSignalGenuine(HIGH, await low.deviceList(HIGH)));
+  });
+
 test('wanted ids of one peer are collected, and answered a hundred at a time', async (t) => {
   const { office, low } = await pair(t);
   t.mock.timers.reset();

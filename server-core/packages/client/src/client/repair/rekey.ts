@@ -24,7 +24,7 @@ export function rekeySignals(c: Client) {
   const wanted = new Map<string, Set<string>>();
 
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
-    const rkTs = Date.now();
+    const rkTs = c.nowMs();
     const key = c.identity?.pgp.privateKey;
     return key ? { rkTs, rkSig: await pgpSign(key, signedText(c.userId, peer, rkTs)) } : {};
   }
@@ -83,7 +83,7 @@ export function rekeySignals(c: Client) {
 
     async isSignalGenuine(peer, devices) {
       const { ts, sig } = noted.get(peer) ?? { ts: 0, sig: null };
-      if (!sig || Math.abs(Date.now() - ts) > RK_WINDOW_MS) return false;
+      if (!sig || Math.abs(c.nowMs() - ts) > RK_WINDOW_MS) return false;
       if (ts <= (acceptedTs.get(peer) ?? 0)) return false;
       try {
         const { pgpPublicKey } = devices[0]?.bundle ?? (await c.fetchBundle(peer));
