@@ -9,7 +9,7 @@ import {
   type Secrets,
   wrongPassword,
 } from './credentials.ts';
-import { guessFrom } from './lockout.ts';
+import { guessFrom, lineOf } from './lockout.ts';
 import type { AccountNeeds } from './needs.ts';
 import { authKeyOf, hashPasswordAsync } from './password.ts';
 import { type PublishedKeys, storeKeys } from './registration.ts';
@@ -36,7 +36,7 @@ export const hasSecret = ({ password, authKey }: Secrets): boolean =>
 
 /** Resolves with the account whose credential the caller knows; every refusal is thrown. */
 export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) {
-  const { store } = needs;
+  const { store, lockout } = needs;
   const credentials = createCredentials(needs);
 
   function assertNotEnded(userId: string): void {
@@ -47,13 +47,24 @@ export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) 
     throw new AppError(text, { status: 410, code });
   }
 
-  return async (userId: string, ip: string, secrets: Secrets): Promise<AccountRecord> => {
+  return async (
+    userId: string,
+    ip: string,
+    secrets: Secrets,
+    hasLeft = () => false,
+  ): Promise<AccountRecord> => {
     const guess = guessFrom(ip, 'password', userId);
+    // When a whole school signs in, who waits behind those who have given up would give up as well, and nobody gets in.
+    const inTurn = <T>(check: () => Promise<T>): Promise<T> =>
+      lockout.inTurn(lineOf(guess), async () => {
+        if (hasLeft()) throw new AppError('Запрос оборван', { status: 400 });
+        return check();
+      });
     credentials.assertUnlocked(guess);
     const account = store.getAccount(userId);
     assertScheme(account, secrets, texts.passwordNeeded);
     assertNotEnded(userId);
-    const known = await credentials.fits(userId, secrets, guess);
+    const known = await credentials.fits(userId, secrets, guess, inTurn);
     if (!account || !known) throw wrongPassword('Неверные логин или пароль');
     // The account may have ended while the credential was checked.
     assertNotEnded(userId);
@@ -82,13 +93,13 @@ export function createSignIn(needs: AccountNeeds) {
   });
 
   return {
-    async login({ userId, formerToken, ...fields }: Login, ip: string) {
+    async login({ userId, formerToken, ...fields }: Login, ip: string, hasLeft?: () => boolean) {
       if (typeof userId !== 'string' || !hasSecret(fields)) {
         throw new AppError('Нужны userId и пароль', { status: 400 });
       }
       // At a new place, too, strangers' tries don't keep out who has been here before.
       if (store.formerLogin(userId, formerToken)) lockout.noteUse(userId, ip);
-      const { isAdmin = false, authV = 1, deletion } = await prove(userId, ip, fields);
+      const { isAdmin = false, authV = 1, deletion } = await prove(userId, ip, fields, hasLeft);
       // As it is by now: it may have been thrown out meanwhile.
       const former = store.formerLogin(userId, formerToken);
       const token = newToken();

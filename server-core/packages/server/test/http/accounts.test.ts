@@ -449,6 +449,24 @@ test('many networks together have no endless tries at one name, and lock out nob
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), 200);
 });
 
+test('who has given up signing in keeps nobody waiting, and is signed in nowhere', async () => {
+  const { userId } = server.user('impatient');
+  const login = (signal?: AbortSignal) =>
+    fetch(`http://127.0.0.1:${server.port}/_tarvesk/client/v1/login`, {
+      method: 'POST',
+      body: JSON.stringify({ userId, password: PASSWORD }),
+      ...(signal && { signal }),
+    });
+  const leaving = new AbortController();
+  woken.length = 0;
+  const tries = Array.from({ length: 40 }, () => login(leaving.signal));
+  await Promise.any(tries);
+  leaving.abort();
+  await Promise.allSettled(tries);
+  assert.equal((await login()).status, 200);
+  assert.ok(woken.length < 20, `${woken.length} logins`);
+});
+
 test('a flood of sign-ups from one network keeps nobody else waiting, and ends', async () => {
   const { userId } = server.user('patient');
   const signUp = (n: number, password = PASSWORD) =>

@@ -21,7 +21,9 @@ export const accountRoutes: Routes = (services) => {
   return [
     deed('register', 'open', async ({ address, body }) => register(await body(), address)),
 
-    deed('login', 'open', async ({ address, body }) => signIn.login(await body(), address)),
+    deed('login', 'open', async ({ address, body, res }) =>
+      signIn.login(await body(), address, () => res.closed),
+    ),
     get('auth-status', 'user', ({ userId }) => ({ authV: signIn.schemeOf(userId) })),
     deed('auth-upgrade', 'user', async ({ userId, token, body }) => {
       const changed = await signIn.upgrade(userId, token, await body());
