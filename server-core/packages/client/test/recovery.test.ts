@@ -38,7 +38,7 @@ test('recovery on a homeserver of the old scheme also renews the backup', async 
   assert.equal(next.fingerprint, lost.fingerprint);
 });
 
-test('a backup file restores the identity on a homeserver that holds none', async (t) => {
+test('a backup file restores the identity, for all devices, where the homeserver holds none or one that does not open', async (t) => {
   const server = await homeserver(t);
   const first = await server.device();
   await assert.rejects(first.register(''), { code: 'password-too-short' });
@@ -47,16 +47,20 @@ test('a backup file restores the identity on a homeserver that holds none', asyn
   const file = first.exportBackupBlob('file password');
   const account = server.accounts.get(userId);
   assert.ok(account);
-  account.keyBackup = null;
 
   assert.throws(() => TarveskClient.openBackupBlob('wrong', file), { code: 'wrong-password' });
   assert.throws(() => TarveskClient.openBackupBlob('x', { userId }), /Некорректный файл копии аккаунта/);
   const secret = TarveskClient.openBackupBlob('file password', file);
   assert.equal(secret.fingerprint, file.fingerprint);
-  await (await server.device()).loginWithSecret(PASSWORD, secret);
-  const next = await server.device();
-  await next.login(PASSWORD);
-  assert.equal(next.fingerprint, first.fingerprint);
+  for (const keyBackup of [null, 'v2:damaged']) {
+    account.keyBackup = keyBackup;
+    const found = await server.device();
+    await found.loginWithSecret(PASSWORD, secret);
+    await found.duties.do('requests');
+    const next = await server.device();
+    assert.equal((await next.login(PASSWORD)).keysRestored, true);
+    assert.equal(next.fingerprint, first.fingerprint);
+  }
 });
 
 test('a key backup that the homeserver did not take after a recovery is stored later, also when the app ended meanwhile', async (t) => {

@@ -43,6 +43,7 @@ async function startAccountServer({ authV2 = true } = {}) {
 
   const routes: Record<string, (body: Fields) => object> = {
     config: () => ({ domain: 'x.org', authV2 }),
+    bundle: () => fieldsOf(only().publicBundle),
     'auth-status': () => ({ authV: only().authV }),
     register({ userId, authKey, password, publicBundle, keyBackup }) {
       const authV = authKey ? 2 : 1;
@@ -99,7 +100,7 @@ async function startAccountServer({ authV2 = true } = {}) {
   const server = createServer(async (req, res) => {
     const text = (await req.toArray()).join('');
     const body = fieldsOf(text && JSON.parse(text));
-    const path = (req.url ?? '').replace('/_tarvesk/client/v1/', '');
+    const [path = ''] = (req.url ?? '').replace('/_tarvesk/client/v1/', '').split('?');
     requests.push({ path, body, token: req.headers.authorization });
     const reply = answer(path, body);
     res.writeHead(reply.status).end(JSON.stringify(reply.body));

@@ -1,6 +1,7 @@
 /** The account backup file: the identity under a password of its own. Whoever has both has the account. */
 import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
+import { servedRoot } from '../devices/registry.ts';
 import type { Client } from '../types/client.ts';
 import { assertOwnKeys, meetKeys, openSecret, ownKeys } from './key-backup.ts';
 import { assertPassword, inOneForm } from './password.ts';
@@ -52,6 +53,8 @@ export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' |
     }
     // The stored backup is lost to this password, but the file's keys are in place.
     c.account.importSecret(secret);
+    // Each further device would need the file as well. If the account has got other keys since, the stored ones stay.
+    if ((await servedRoot(c, c.userId).catch(() => '')) === secret.fingerprint) c.account.renewBackup?.();
     return { ...reply, keysRestored: true };
   },
 });
