@@ -46,6 +46,7 @@ test('the old device brings the account’s keys back, and the new one gets them
   const laptop = await device(ANN, 'laptop');
   await laptop.say(BOB, 'from the laptop alone');
   await laptop.client.epoch.backupNow();
+  await laptop.client.enableSeedRecovery(PASSWORD);
   assert.notEqual(laptop.client.fingerprint, root);
 
   const signIn = async ({ client, connect }: typeof phone) => {
@@ -70,6 +71,8 @@ test('the old device brings the account’s keys back, and the new one gets them
   }
   await eventually(async () => tablet.client.devices.isCompared(BOB), Boolean);
   assert.ok(phone.texts().includes('from the laptop alone'));
-  assert.ok(phone.events.some((event) => event.kind === 'account' && event.event === 'phrase-refused'));
+  const isRefused = ({ events }: typeof phone) =>
+    events.some((event) => event.kind === 'account' && event.event === 'phrase-refused');
+  assert.ok(isRefused(phone) && isRefused(laptop), 'each has made one, with its own keys');
   assert.equal((await bob.client.getSafetyNumber(ANN)).fingerprint, root);
 });

@@ -131,8 +131,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
           store.putUser(userId, publicBundle);
           // It comes from the same keys.
           store._updateAccount(userId, { tovelPub: undefined });
-          // He may have one on paper, which was lost with the keys.
-          if (!store.getSeedCred(userId)) warnDevices(needs, userId, { event: 'phrase-refused' });
+          // He may have one on paper, which was lost with the keys, or brings the other ones back.
+          warnDevices(needs, userId, { event: 'phrase-refused' });
         });
       }
       const own = store.getToken(token)?.deviceId;
