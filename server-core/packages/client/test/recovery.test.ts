@@ -119,5 +119,4 @@ test('a new phrase without an answer is shown, and sent until the homeserver tak
   Object.assign(device.link, { onEvent });
   await device.duties.do('requests');
   assert.deepEqual([told.length, device.unsent], [2, []], 'a restore of the homeserver has undone it');
-  await assert.rejects(device.enableSeedRecovery(''), { code: 'password-required' });
 });

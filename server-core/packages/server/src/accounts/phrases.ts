@@ -8,6 +8,7 @@ import { listOf, parseJson } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { endOfWait, type PhraseCredential } from '../store/index.ts';
 import type { CredentialRecord } from './password.ts';
+import { aliveLogin } from './settled-login.ts';
 
 const WEEK_MS = 7 * DAY_MS;
 /** As many logins of a thief would have to set one each before the owner's is forgotten. */
@@ -67,9 +68,29 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   }
 
   return {
-    /** Gives until when the one before it opens the account as well. Call it in a transaction. */
-    set(userId: string, token: string, phrase: CredentialRecord & { backup: unknown }): number | undefined {
-      const { id = 0, createdAt: since = 0 } = store.getToken(token) ?? {};
+    /** Without the password nobody replaces one, and a new login makes none. */
+    assertFirst(userId: string, token: string): void {
+      const refuse = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
+      if (store.getSeedCred(userId))
+        throw refuse('Фраза уже включена. Чтобы заменить её, подтвердите паролем (обновите приложение)');
+      if (isWithin(DAY_MS, aliveLogin(needs, token).createdAt))
+        throw refuse(
+          'Включить фразу можно с устройства, вошедшего больше суток назад, или подтвердив паролем',
+        );
+    },
+
+    /**
+     * Gives until when the one before it opens the account as well. Call it in a transaction. Made without the password it may be
+     * anybody's who held the device for a minute: it counts as that of a new login.
+     */
+    set(
+      userId: string,
+      token: string,
+      phrase: CredentialRecord & { backup: unknown },
+      isProven: boolean,
+    ): number | undefined {
+      const { id = 0, createdAt = 0 } = store.getToken(token) ?? {};
+      const since = isProven ? createdAt : now();
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
       // Either may be a thief's: that of the older login stays behind the other.
       const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || sinceOf(other) < since);

@@ -20,7 +20,7 @@ interface NewPhrase {
   seedBackup?: unknown;
   /** Derived from the phrase, which itself never gets here. */
   seedAuth?: unknown;
-  /** The account's credential, whatever its scheme. */
+  /** The account's credential, whatever its scheme. Who has forgotten it, and is still signed in, can make a first phrase. */
   password?: unknown;
   /** Of a request that is repeated. */
   madeAt?: unknown;
@@ -61,13 +61,8 @@ export function createRecovery(needs: AccountNeeds) {
     async enablePhrase(userId: string, token: string, { seedBackup, seedAuth, password, madeAt }: NewPhrase) {
       if (!seedBackup || !seedAuth) throw new AppError('Нужны seedBackup и seedAuth', { status: 400 });
       assertWeight(seedBackup, 'ownCopy');
-      if (typeof password !== 'string' || password === '') {
-        throw new AppError('Подтвердите фразу восстановления паролем (обновите приложение)', {
-          status: 403,
-          code: 'password-required',
-        });
-      }
-      await credentials.assertOwner(userId, token, { password, authKey: password });
+      const isProven = typeof password === 'string' && password !== '';
+      if (isProven) await credentials.assertOwner(userId, token, { password, authKey: password });
 
       const inOwnTurn = credentials.turnOf(userId, token);
       const present = store.getSeedCred(userId);
@@ -78,7 +73,8 @@ export function createRecovery(needs: AccountNeeds) {
 
       const credential = await inOwnTurn(() => hashPasswordAsync(seedAuth));
       store._tx(() => {
-        const formerUntil = phrases.set(userId, token, { ...credential, backup: seedBackup });
+        if (!isProven) phrases.assertFirst(userId, token);
+        const formerUntil = phrases.set(userId, token, { ...credential, backup: seedBackup }, isProven);
         warnDevices(needs, userId, { event: 'phrase-changed', ...(formerUntil && { formerUntil }) });
       });
     },

@@ -210,19 +210,28 @@ test('the VPN app gets a token that works once, and only with its own key', asyn
   assert.deepEqual(await verify(KEY), { status: 404, body: { ok: false, error: 'нет такого входа' } });
 });
 
-test('a recovery phrase always needs the password', async () => {
+test('who has forgotten the password gets a first recovery phrase without it, a day after he has signed in', async () => {
   const { userId, token } = server.user('phrase');
-  server.clock.now += 25 * HOUR;
-  for (const [fields, expected] of [
-    [{}, '403 password-required'],
-    [{ password: 'wrong' }, '401 wrong-password'],
-    [{ password: PASSWORD, seedAuth: 'short' }, '400 password-too-short'],
-    [{ password: PASSWORD }, 200],
+  const set = (fields: object) =>
+    outcome(post('seed-backup', { seedBackup: 'sealed', seedAuth: PHRASE, ...fields }, token));
+  const recover = (formerToken?: string) =>
+    outcome(post('recover-seed', { userId, seedAuth: PHRASE, newPassword: 'new-password', formerToken }));
+  for (const [hours, fields, expected] of [
+    [23, {}, '403 password-required'],
+    [0, { password: 'wrong' }, '401 wrong-password'],
+    [0, { password: PASSWORD, seedAuth: 'short' }, '400 password-too-short'],
+    [2, {}, 200],
   ] as const) {
     assert.equal(server.store.getSeedBackup(userId), null);
-    const phrase = { seedBackup: 'sealed', seedAuth: PHRASE, ...fields };
-    assert.equal(await outcome(post('seed-backup', phrase, token)), expected);
+    server.clock.now += hours * HOUR;
+    assert.equal(await set(fields), expected);
   }
+  assert.equal(await set({ seedAuth: 'another phrase' }), '403 password-required');
+  assert.equal(await set({ madeAt: server.clock.now - 1 }), 200, 'the same once more: its answer was lost');
+  // Somebody may have held the device for a minute: its owner has a day to hear of it.
+  assert.equal(await recover(), '403 phrase-too-new');
+  server.clock.now += 25 * HOUR;
+  assert.equal(await recover(), 200);
 });
 
 test('recovery by phrase replaces the password and ends every other login', async () => {

@@ -43,13 +43,16 @@ export function recovery(c: Client) {
 
   return {
     async enableSeedRecovery(password) {
-      if (!password) throw new AppError('Нужен пароль', { code: 'password-required' });
       assertOwnKeys(c);
       const phrase = generateMnemonic();
       const backup = {
         seedBackup: sealJSON(deriveKeyFromPassword(phrase, c.userId), c.account.exportSecret()),
         seedAuth: c.account.seedAuth(phrase),
       };
+      if (!password) {
+        await storePhrase(backup, false);
+        return phrase;
+      }
       // Another device may have moved the account to the newer scheme, in which the password must not travel.
       const isOld = c.authV !== 2 && (!(await c.account.offersAuthV2()) || (await askAuthV(c)) === 1);
       await inEitherForm(password, async (form) => {
