@@ -41,6 +41,28 @@ const say = ({ client }: ClientDevice, roomId: string, text: string) =>
   );
 
 describe('rooms of two homeservers', { concurrency: true }, () => {
+  test('members elsewhere are sent only the keys of a group that they lack', async (t) => {
+    const { owner, bob } = await people(t);
+    const { id } = await owner.client.createGroup('Двое', { gk: true });
+    await owner.client.invite(id, bob.userId);
+    await readsAll(bob, id, []);
+    await owner.client.rotateChannel(id);
+    await say(owner, id, 'раз');
+    await readsAll(bob, id, ['раз']);
+
+    const { _get: get } = bob.client;
+    const sent: string[][] = [];
+    bob.client._get = async (path) => {
+      const reply = await get(path);
+      if (path.includes('channel/keys')) sent.push(Object.keys(Object(reply.keys)));
+      return reply;
+    };
+    await owner.client.rotateChannel(id);
+    await bob.client.ensureChannelKeys(id);
+    assert.deepEqual([...new Set(sent.flat())], ['3']);
+    assert.deepEqual(Object.keys(bob.client.rooms.keys.of(id)), ['1', '2', '3']);
+  });
+
   test('a group shares one key, and who has left opens nothing that is written later', async (t) => {
     const { two, owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Трое', { gk: true });

@@ -1,5 +1,5 @@
 /** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
-import { asText, fieldsOf, isUserId, listOf, MAX_WRAPPED_KEY } from '@tarvesk/wire';
+import { asText, fieldsOf, isUserId, listOf, MAX_WRAPPED_KEY, numberOr } from '@tarvesk/wire';
 import { canManage, type RoomRecord, subscribersOf, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
 import {
@@ -68,9 +68,11 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
 
   return {
     keys: read((context) => {
+      const { me, params } = context;
       const { sec, keyRoom, epoch } = open(context);
       if (!context.isPart) return NOT_IN;
-      return ok({ ...(sec && { epoch }), keys: store.getChannelKeys(keyRoom, context.me) });
+      const [after, before] = [numberOr(Number(params.after ?? -1), -1), numberOr(Number(params.before), 0)];
+      return ok({ ...(sec && { epoch }), keys: store.getChannelKeys(keyRoom, me, after, before) });
     }),
 
     grant: keys((context) => {

@@ -200,9 +200,11 @@ export const roomOps = (core: StoreCore) => {
     channelKeyHolders: (keyRoom: string, epoch: string | number) =>
       core._texts`SELECT userId FROM channel_keys WHERE roomId = ${keyRoom} AND epoch = ${String(epoch)}`,
 
-    getChannelKeys: (keyRoom: string, userId: string): Record<string, string> =>
+    /** Without those from the epoch `before` to the epoch `after`, which the device has. */
+    getChannelKeys: (keyRoom: string, userId: string, after = -1, before = 0): Record<string, string> =>
       keysByEpoch(
-        sql`SELECT epoch, wrapped FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}`,
+        sql`SELECT epoch, wrapped FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}
+          AND (CAST(epoch AS INTEGER) > ${after} OR CAST(epoch AS INTEGER) < ${before})`,
       ),
 
     deleteChannelKeysRoom: (keyRoom: string): number =>
