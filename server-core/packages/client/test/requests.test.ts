@@ -308,9 +308,9 @@ test('texts keep their order while the clock of a device that is minutes off is 
   heard();
   t.mock.timers.tick(900);
   const first = messages.stamps.of('first');
-  // Still within the same second of the homeserver.
+  // An answer of the same second, which was on its way for a while.
+  t.mock.timers.tick(300);
   heard();
-  t.mock.timers.tick(10);
   assert.ok(messages.stamps.of('second') > first);
 });
 

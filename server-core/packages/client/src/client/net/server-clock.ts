@@ -49,9 +49,9 @@ export function serverClock(c: Client) {
         if (Number.isNaN(sample) && Number.isNaN(last)) last = c.skewMs ?? 0;
         if (Number.isNaN(sample)) return;
         const isAgreed = Math.abs(sample - last) < AGREE_MS;
-        // The header says whole seconds, so the highest is the nearest. Otherwise words that follow each other could change places.
-        const isCutOff = sample < last && last - sample < 1000;
-        if (!isCutOff) last = sample;
+        // The header says whole seconds, and answers take their time, so the highest is the nearest. Otherwise words that follow
+        // each other could change places.
+        last = isAgreed ? Math.max(last, sample) : sample;
         // A small computer that was without power tells an old time at first: new texts would stand among old ones.
         const earliest = Math.max(EARLIEST_NOW, c.heardAt - HOMES_CLOCKS_MS - CLOCKS_MS);
         if (Date.now() + sample < earliest && c.heardAt <= Date.now() + CLOCKS_MS) return;
