@@ -85,18 +85,8 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   /** A stranger's homeserver may send thousands of posts under epochs that nobody has: each asks. */
   const once = joinedAfreshByName<EpochKeys>();
 
-  const ask = async (path: string, roomId: string, without = {}): Promise<Fields> =>
+  const ask = async (path: string, roomId: string, without: Fields | false = {}): Promise<Fields> =>
     c.rooms.get(`channel/${path}`, { roomId, ...without }).catch(() => ({}));
-
-  /** The newest keys of a group that are here without a gap: those of years are megabytes, and all members ask at once. */
-  function heldWithoutGap(roomId: string): { after?: number; before?: number } {
-    const isHeld = (epoch: number): boolean => epoch > 0 && !c.rooms.keys.lacks(roomId, `${epoch}`);
-    const after = Number(Object.keys(c.rooms.keys.of(roomId)).at(-1));
-    if (!c.isGkRoom(roomId) || !isHeld(after)) return {};
-    let before = after;
-    while (isHeld(before - 1)) before--;
-    return { after, before };
-  }
 
   async function askPeople(roomId: string): Promise<void> {
     unheard.delete(roomId);
@@ -111,7 +101,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     const { keys } = c.rooms;
     const [{ secrets }, granted] = await Promise.all([
       mayServerHoldKeys(roomId).then((may): Fields | Promise<Fields> => (may ? ask('secret', roomId) : {})),
-      ask('keys', roomId, heldWithoutGap(roomId)),
+      ask('keys', roomId, c.isGkRoom(roomId) && keys.newestRun(roomId)),
     ]);
     // First those from people: a held key stays, and they tell whether the channel is closed.
     const wraps = fieldsOf(granted.keys);

@@ -30,6 +30,11 @@ export interface KeyStore {
   isElsewhere(keyRoom: string, epoch: string, key: string): boolean;
   /** True when a load should bring the key of this epoch. */
   lacks(keyRoom: string, epoch: string): boolean;
+  /**
+   * The newest ones that a load need not bring, up to the first gap: those of years are megabytes, and all members ask at once.
+   * Empty when there are none.
+   */
+  newestRun(keyRoom: string): { after?: number; before?: number };
   /** Takes a key from outside; false when the held one stays. `maker` counts from own devices only. */
   put(
     keyRoom: string,
@@ -85,6 +90,11 @@ export function keyStore(c: Client): KeyStore {
   const held = (keyRoom: string, epoch: string | number): HeldKey | null =>
     rooms.get(keyRoom)?.[epoch] ?? null;
 
+  function lacks(keyRoom: string, epoch: string | number): boolean {
+    const key = held(keyRoom, epoch);
+    return !key || key.state === 'refused' || key.state === 'doubtful';
+  }
+
   const hexesOf = (keyRoom: string): EpochKeys =>
     Object.fromEntries(entriesOf(keyRoom).map(([epoch, { hex }]) => [epoch, hex]));
 
@@ -127,9 +137,14 @@ export function keyStore(c: Client): KeyStore {
           if (keys[name]?.hex === key && (name !== epoch || room !== keyRoom)) return true;
       return false;
     },
-    lacks(keyRoom, epoch) {
-      const key = held(keyRoom, epoch);
-      return !key || key.state === 'refused' || key.state === 'doubtful';
+    lacks,
+    newestRun(keyRoom) {
+      const isHeld = (epoch: number): boolean => epoch > 0 && !lacks(keyRoom, epoch);
+      const after = Number(Object.keys(hexesOf(keyRoom)).at(-1));
+      if (!isHeld(after)) return {};
+      let before = after;
+      while (isHeld(before - 1)) before--;
+      return { after, before };
     },
 
     put(keyRoom, epoch, hex, { by, maker = null, newUntil = 0 } = {}) {

@@ -66,7 +66,8 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
 
   async function load(roomId: string, sec: string): Promise<EpochKeys> {
     const keyRoom = secKeyRoom(roomId, sec);
-    const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', { id: sec }).catch((): Fields => ({}));
+    const lacking = { id: sec, ...c.rooms.keys.newestRun(keyRoom) };
+    const { keys } = await c.rooms.sectionRequest(roomId, 'sec-keys', lacking).catch((): Fields => ({}));
     await c.rooms.takeWraps(keyRoom, fieldsOf(keys));
     void attempt(() => proveNewest(roomId, sec));
     return c.rooms.keys.of(keyRoom);
