@@ -553,7 +553,7 @@ test('the guide’s messenger works in a browser', {
   await tablet.getByText('They are the same').click();
   await warning.waitFor({ state: 'detached' });
 
-  // They have written to each other each day for years.
+  // They have written to each other each day for years, and an earlier page has kept all of it in one record.
   await tablet.goto(`${server.base}/health`);
   await tablet.evaluate(async () => {
     const answer = <Result>(request: IDBRequest<Result>) =>
@@ -565,11 +565,22 @@ test('the guide’s messenger works in a browser', {
     const [saved] = await answer(store.getAll());
     const message = { chat: 'anna:localhost', from: 'anna:localhost', text: 'Good night' };
     const old = Array.from({ length: 150_000 }, (_, sts) => ({ ...message, msgId: `${sts}`, sts }));
-    await answer(store.put({ ...saved, messages: [...old, ...saved.messages] }, saved.state.userId));
+    const letters = old.slice(0, 110).map((letter) => ({ ...letter, from: 'boris', text: 'x'.repeat(1e6) }));
+    const messages = [...old, ...letters, ...(saved.messages ?? [])];
+    await answer(store.put({ ...saved, messages }, saved.state.userId));
   });
   await serve(tablet);
   await tablet.getByText('anna:localhost').click();
   await line(tablet, 'And now?').waitFor();
+  // With these it is more than a browser takes as one.
+  for (let letter = 0; letter < 10; letter++) await caller.send('boris:localhost', 'y'.repeat(950_000));
+  await tablet.getByText('eve:localhost (10)').waitFor();
+  await tablet.fill('.text', 'Sleep well');
+  await tablet.press('.text', 'Enter');
+  await line(anna, 'Sleep well').waitFor();
+  await tablet.reload();
+  await tablet.getByText('anna:localhost').click();
+  for (const text of ['And now?', 'Sleep well']) await line(tablet, text).waitFor();
   await tablet.close();
 
   // A browser offers the next user what it has kept of the fields: of somebody who has got in at the library, his name alone.
