@@ -87,6 +87,8 @@ const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 const WAITS = (['offline', 'timeout', 'server-error', 'not-stored'] as const).map(say);
 /** Drawing a chat of years as a whole takes seconds. */
 const LINES = 200;
+/** A hundred texts of a million letters, which a stranger may send, take a minute. */
+const LETTERS = 5000;
 
 // Storage: a record for each user of this browser, and one for each of his messages: a browser takes none over 127 MB.
 
@@ -255,6 +257,7 @@ async function messenger(
 
   /** So many of a chat's newest. */
   let shown = LINES;
+  const unfolded = new Set<Message>();
 
   function draw(): void {
     // Its chat was erased, or its time of auto-delete has come.
@@ -264,9 +267,16 @@ async function messenger(
     const chat = whole.slice(-shown);
     list.replaceChildren();
     for (const message of chat) {
+      const isLong = message.text.length > LETTERS && !unfolded.has(message);
+      const text = isLong ? `${message.text.slice(0, LETTERS)}…` : message.text;
       const line = show('li', list, {
-        textContent: `${message.from}: ${message.text} ${message.editedAt ? '(edited) ' : ''}${message.state ?? ''}`,
+        textContent: `${message.from}: ${text} ${message.editedAt ? '(edited) ' : ''}${message.state ?? ''}`,
       });
+      const unfold = () => {
+        unfolded.add(message);
+        draw();
+      };
+      if (isLong) show('button', line, { textContent: 'All of it', onclick: unfold });
       const { file } = message;
       if (file) show('button', line, { textContent: 'Open', onclick: () => attempt(() => open(file)) });
       if (message.from !== client.userId) continue;

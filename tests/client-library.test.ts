@@ -574,7 +574,12 @@ test('the guide’s messenger works in a browser', {
   await line(tablet, 'And now?').waitFor();
   // With these it is more than a browser takes as one.
   for (let letter = 0; letter < 10; letter++) await caller.send('boris:localhost', 'y'.repeat(950_000));
-  await tablet.getByText('eve:localhost (10)').waitFor();
+  await tablet.getByText('eve:localhost (10)').click();
+  // Drawing all letters of a hundred such texts takes a minute.
+  assert.ok(((await line(tablet, 'yyy').first().textContent()) ?? '').length < 10_000);
+  await tablet.getByText('All of it').first().click();
+  assert.ok(((await line(tablet, 'yyy').first().textContent()) ?? '').length > 950_000);
+  await tablet.getByText('anna:localhost').click();
   await tablet.fill('.text', 'Sleep well');
   await tablet.press('.text', 'Enter');
   await line(anna, 'Sleep well').waitFor();
