@@ -682,7 +682,18 @@ async function messenger(
       ({ edited, isLeaving, state = 'read' }) => edited || isLeaving || UNDERWAY.indexOf(state) < 1,
     );
     if (isLost && !confirm('Something was not sent. Sign out all the same?')) return;
-    attempt(() => leave(true, () => client.revokeDevice()));
+    // Nobody can reset it: who has forgotten it, and signs out of his only device, never gets in again.
+    const password = prompt('Your password. If you have only your recovery phrase, leave this empty');
+    if (password === null) return;
+    attempt(async () => {
+      if (password) await client.login(password);
+      else
+        await client.recoverBySeed(
+          prompt('Your recovery phrase') ?? '',
+          prompt('A new password, for all your devices') ?? '',
+        );
+      await leave(true, () => client.revokeDevice());
+    });
   };
   window.onfocus = draw;
 
