@@ -780,7 +780,6 @@ async function signIn(
         throw Object.assign(new Error('see recoverBySeed'), { code: 'keys-missing' });
       isNew = !keysRestored;
     }
-  await client.publishDevice();
   return isNew;
 }
 
@@ -828,6 +827,10 @@ async function start(): Promise<void> {
       const options = { isSignUp: again.value !== '', neverSendPassword, inviteCode };
       const isNew = await signIn(client, password.value, phrase.value, options);
       if (isNew) warnings.add({ event: 'new-account', name: userId });
+      // Stored before it is in the account's list: after a reload a second device would be made, and this one stay there.
+      client.persistHook = () =>
+        store(userId, { warnings, ...own, state: client.serializeState(), signedIn: true });
+      await client.publishDevice();
     } catch (error) {
       if (errorCode(error) !== 'password-would-travel') throw error;
       // That the account is so old is the homeserver's word alone.

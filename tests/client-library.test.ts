@@ -429,7 +429,13 @@ test('the guide’s messenger works in a browser', {
     return answer(database.transaction('saved').objectStore('saved').getAllKeys());
   });
   assert.deepEqual(await stored, []);
+  // She closes the page before she is in: the next one goes on with the same device.
+  const listed = phone.waitForRequest('**/devices/publish');
+  await phone.route('**/devices/publish', () => {});
   await signIn(phone, 'carol');
+  await listed;
+  await phone.unroute('**/devices/publish');
+  await serve(phone);
   await phone.fill('[name=peer]', 'anna:localhost');
   await phone.locator('[name=peer]').blur();
   assert.equal(await phone.locator('li, nav button').count(), 0);
