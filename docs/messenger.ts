@@ -209,13 +209,13 @@ async function messenger(
   const text = show('input', form, { className: 'text' });
   const file = show('input', form, { name: 'file', type: 'file' });
   show('button', form, { textContent: 'Send' });
-  const older = show('button', document.body, { textContent: 'Older messages', id: 'older' });
   const compare = show('button', document.body, { textContent: 'Compare keys' });
   const phrase = show('button', document.body, { textContent: 'New recovery phrase' });
   // Also whom he has let in himself, such as a former partner years ago.
   const others = show('button', document.body, { textContent: 'New password, and all others out' });
   const out = show('button', document.body, { textContent: 'Sign out' });
   const list = show('ul', document.body);
+  const older = show('button', document.body, { textContent: 'Older messages', id: 'older' });
 
   const find = (chat: string, from: string, msgId: string | null | undefined) =>
     messages.get(keyOf({ chat, from, msgId: msgId ?? '' }));
@@ -264,7 +264,8 @@ async function messenger(
     forget(({ chat, sts, seq }) => !client.isRestorable(chat, sts, seq));
     const whole = [...messages.values()].filter((message) => message.chat === peer.value);
     whole.sort((a, b) => a.sts - b.sts);
-    const chat = whole.slice(-shown);
+    // The newest first: whoever writes would not see it below a hundred others, and it counts as read.
+    const chat = whole.slice(-shown).reverse();
     list.replaceChildren();
     for (const message of chat) {
       const isLong = message.text.length > LETTERS && !unfolded.has(message);

@@ -520,6 +520,7 @@ test('the guide’s messenger works in a browser', {
     await tab.press('.text', 'Enter');
   }
   await line(anna, 'Verse 49').waitFor();
+  assert.match((await anna.locator('li').first().textContent()) ?? '', /Verse 49/);
   tab.once('dialog', (dialog) => dialog.accept('A short letter'));
   await line(tab, 'A long letter').getByText('Edit').click();
   await line(anna, 'A short letter').waitFor();
