@@ -477,7 +477,14 @@ async function messenger(
     });
   }
 
+  // A file that is on its way would be lost, and a text would wait for the next visit.
+  window.onbeforeunload = (event) => {
+    const isWaiting = ({ isLeaving, state = '' }: Message) => isLeaving || WAITS.includes(state);
+    if ([...messages.values()].some(isWaiting)) event.preventDefault();
+  };
+
   async function leave(leavesNothing: boolean, signOut?: () => Promise<unknown>): Promise<void> {
+    window.onbeforeunload = null;
     client.persistHook = null;
     client.disconnectRealtime();
     await (leavesNothing ? store(client.userId, null) : save(false));

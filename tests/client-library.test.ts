@@ -353,7 +353,9 @@ test('the guide’s messenger works in a browser', {
   const tab = await boris.context().newPage();
   await serve(tab);
   await tab.getByText('Open in another tab').waitFor();
-  await boris.close();
+  const doubt = boris.waitForEvent('dialog');
+  await boris.close({ runBeforeUnload: true });
+  await (await doubt).accept();
   await line(anna, 'A long letter').waitFor();
   await tab.getByText('anna:localhost').click();
   await line(tab, 'map (perhaps not sent').waitFor();
