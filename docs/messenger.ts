@@ -29,6 +29,7 @@ interface Message {
   /** Its place in the account's feed: whether a chat was erased before or after it, clocks can't tell. */
   readonly seq?: number | undefined;
   readonly text: string;
+  /** Also one of the user's own that did not arrive: he may be in another chat by then. */
   readonly isUnread?: boolean;
   /** Null: one that the user has chosen, and that is not sent yet. */
   readonly file?: AttachmentRecord | null;
@@ -294,9 +295,10 @@ async function messenger(
     const unread = chat.filter(({ isUnread }) => isUnread);
     if (document.hasFocus() && unread.length > 0) {
       for (const message of unread) change(message, { isUnread: false });
+      const theirs = unread.filter(({ from }) => from !== client.userId);
       void client.markRead(
         peer.value,
-        unread.map(({ msgId }) => msgId),
+        theirs.map(({ msgId }) => msgId),
       );
       void client.markReadSync(peer.value);
     }
@@ -319,12 +321,12 @@ async function messenger(
       (UNDERWAY.includes(state) && UNDERWAY.indexOf(state) < UNDERWAY.indexOf(before));
     for (const message of messages.values())
       if (message.chat === chat && msgIds.includes(message.msgId) && !isLate(message))
-        change(message, { state });
+        change(message, { state, isUnread: !UNDERWAY.includes(state) });
   }
 
   /** Also once more, under the same id: the other side shows it once. */
   async function send(message: Message): Promise<void> {
-    change(message, { state: 'sending', isLeaving: true });
+    change(message, { state: 'sending', isLeaving: true, isUnread: false });
     draw();
     try {
       // The page may be closed before the answer comes.
@@ -334,7 +336,7 @@ async function messenger(
         : client.sendTextWithId(message.chat, message.msgId, message.edited ?? message.text));
       if (message.state === 'sending') change(message, { state: delivered ? 'delivered' : 'queued' });
     } catch (error) {
-      if (message.state !== 'deleting') change(message, { state: say(errorCode(error)) });
+      if (message.state !== 'deleting') change(message, { state: say(errorCode(error)), isUnread: true });
     }
     change(message, { isLeaving: false });
     draw();
@@ -749,7 +751,7 @@ async function messenger(
     const { file, state = '', isLeaving = state === 'sending' } = message;
     if (file !== null && isLeaving) change(message, { state: say('offline') });
     if (file === null && ['sending', ...WAITS].includes(state))
-      change(message, { state: '(perhaps not sent: choose it again)' });
+      change(message, { state: '(perhaps not sent: choose it again)', isUnread: true });
   }
   draw();
   [...warnings].forEach(warn);

@@ -357,7 +357,7 @@ test('the guide’s messenger works in a browser', {
   await boris.close({ runBeforeUnload: true });
   await (await doubt).accept();
   await line(anna, 'A long letter').waitFor();
-  await tab.getByText('anna:localhost').click();
+  await tab.getByText('anna:localhost (1)').click();
   await line(tab, 'map (perhaps not sent').waitFor();
 
   // It is closed again when only the other side has an edit.
