@@ -200,7 +200,14 @@ async function messenger(
     );
     for (const [key, mark] of written) if (changes.get(key) === mark) changes.delete(key);
   };
-  client.persistHook = () => save();
+  client.persistHook = () =>
+    save().catch((error: unknown) => {
+      // He sees what comes, and would take it for stored.
+      notice.textContent = say(errorCode(error));
+      throw error;
+    });
+  // Else a browser that needs room deletes all of it.
+  void navigator.storage.persist();
 
   const chats = show('nav', document.body);
   const form = show('form', document.body);

@@ -605,6 +605,17 @@ test('the guide’s messenger works in a browser', {
   await tablet.reload();
   await tablet.getByText('anna:localhost').click();
   for (const text of ['And now?', 'Sleep well']) await line(tablet, text).waitFor();
+  // As with a full disk.
+  await tablet.evaluate(() => {
+    const { transaction } = IDBDatabase.prototype;
+    IDBDatabase.prototype.transaction = function (...stores) {
+      const writing = transaction.apply(this, stores);
+      queueMicrotask(() => writing.abort());
+      return writing;
+    };
+  });
+  await caller.send('boris:localhost', 'The bill');
+  await tablet.getByText('Kein Platz mehr').waitFor();
   await tablet.close();
 
   // A browser offers the next user what it has kept of the fields: of somebody who has got in at the library, his name alone.
