@@ -267,7 +267,10 @@ async function messenger(
   let shown = LINES;
   const unfolded = new Set<Message>();
 
+  let drawing: ReturnType<typeof setTimeout> | undefined;
+
   function draw(): void {
+    drawing = undefined;
     // Its chat was erased, or its time of auto-delete has come.
     forget(({ chat, sts, seq }) => !client.isRestorable(chat, sts, seq));
     const whole = [...messages.values()].filter((message) => message.chat === peer.value);
@@ -664,8 +667,9 @@ async function messenger(
       if (![...warnings].some((known) => known.event === event.event && known.at === at))
         warn({ event: event.event, name, at });
     }
-    // Thousands of old ones would take minutes.
-    if (!isStored) draw();
+    // Once for all that come together, as after a holiday: beside years of messages each time takes a moment.
+    if (isStored || drawing) return;
+    drawing = setTimeout(draw, 50);
   }
 
   function begin(text: string, file?: File): void {
