@@ -295,12 +295,16 @@ async function messenger(
       const isHere = file === undefined || chosen.has(message.msgId);
       if (isHere && !UNDERWAY.includes(message.state ?? 'read'))
         show('button', line, { textContent: 'Repeat', onclick: () => attempt(() => send(message)) });
-      const change = () => {
+      const rewrite = () => {
         const words = prompt('', message.text);
         if (words) attempt(() => edit(message, words));
       };
-      show('button', line, { textContent: 'Edit', onclick: change });
-      show('button', line, { textContent: 'Delete', onclick: () => attempt(() => remove(message)) });
+      show('button', line, { textContent: 'Edit', onclick: rewrite });
+      // A new message may have moved the lines just as he clicked.
+      const drop = () => {
+        if (confirm(`Delete for both of you: ${text}`)) attempt(() => remove(message));
+      };
+      show('button', line, { textContent: 'Delete', onclick: drop });
     }
     const unread = chat.filter(({ isUnread }) => isUnread);
     if (document.hasFocus() && unread.length > 0) {

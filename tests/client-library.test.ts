@@ -252,6 +252,11 @@ test('the guide’s messenger works in a browser', {
   };
   const [anna, boris] = await Promise.all([open('anna', 'boris'), open('boris', 'anna')]);
   const line = (page: typeof anna, text: string) => page.locator('li', { hasText: text });
+  const drop = async (page: typeof anna, text: string) => {
+    const question = page.waitForEvent('dialog').then((dialog) => dialog.accept());
+    await line(page, text).getByText('Delete').click();
+    await question;
+  };
   const namesake = await browser.newPage();
   await serve(namesake);
   // The browser has filled in what it keeps for his mother, and he would sign up with that.
@@ -294,7 +299,7 @@ test('the guide’s messenger works in a browser', {
   });
   await phone.click('text=Send');
   await line(boris, 'cat.png').getByText('Open').waitFor();
-  await line(anna, 'Good morning').getByText('Delete').click();
+  await drop(anna, 'Good morning');
   for (const page of [anna, boris, phone]) await line(page, 'Good morning').waitFor({ state: 'detached' });
 
   const caller = await newDevice(server.base, 'eve', 'phone');
@@ -506,7 +511,7 @@ test('the guide’s messenger works in a browser', {
     await anna.press('.text', 'Enter');
     await line(anna, `${text} Keine Verbindung`).waitFor();
   }
-  await line(anna, 'I hate you').getByText('Delete').click();
+  await drop(anna, 'I hate you');
   anna.once('dialog', (dialog) => dialog.accept('At five'));
   await line(anna, 'At fife').getByText('Edit').click();
   settings.TARVESK_REGISTRATION = 'false';
