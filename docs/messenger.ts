@@ -708,15 +708,23 @@ async function messenger(
     );
     if (isLost && !confirm('Something was not sent. Sign out all the same?')) return;
     // Nobody can reset it: who has forgotten it, and signs out of his only device, never gets in again.
-    const password = prompt('Your password. If you have only your recovery phrase, leave this empty');
+    const password = prompt(
+      'Messages older than half a year will not come back here. Your password (empty: you have only your recovery phrase)',
+    );
     if (password === null) return;
     attempt(async () => {
-      if (password) await client.login(password);
-      else
-        await client.recoverBySeed(
-          prompt('Your recovery phrase') ?? '',
-          prompt('A new password, for all your devices') ?? '',
-        );
+      const proof = password
+        ? client.login(password)
+        : client.recoverBySeed(
+            prompt('Your recovery phrase') ?? '',
+            prompt('A new password, for all your devices') ?? '',
+          );
+      await proof.catch((error: unknown) => {
+        // Whoever sits at a library's computer has to get out without a line, too.
+        const isAway = WAITS.includes(say(errorCode(error)));
+        if (!isAway || !confirm('Nobody can check it now. Are you sure of it, and want to sign out?'))
+          throw error;
+      });
       await leave(true, () => client.revokeDevice());
     });
   };

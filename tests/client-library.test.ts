@@ -470,7 +470,9 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText('Sign out').waitFor({ state: 'detached' });
   await serve(anna);
   await signIn(anna, 'dora');
+  await anna.route('**/login', (route) => route.abort());
   await signOut(anna, 'a long password');
+  await anna.unroute('**/login');
   await serve(anna);
   await signIn(anna, 'anna');
   await anna.getByText('nobody:localhost').click();
