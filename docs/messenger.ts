@@ -782,20 +782,29 @@ async function messenger(
 }
 
 /**
- * An account that has this name is signed in to; with its recovery phrase the password becomes its new one. True: the homeserver
- * knew no keys of it.
+ * Makes an account only for who has typed his password twice, or has had one here that a restored homeserver has lost: after a
+ * slip in a name or password nobody would ever get in again. With its recovery phrase the password becomes its new one. True: the
+ * homeserver knew no keys of it.
  */
 async function signIn(
   client: TarveskClient,
   password: string,
   phrase: string,
-  { isSignUp, ...options }: { isSignUp: boolean; neverSendPassword: boolean; inviteCode: string },
+  {
+    isSignUp,
+    isKnown,
+    ...options
+  }: { isSignUp: boolean; isKnown: boolean; neverSendPassword: boolean; inviteCode: string },
 ): Promise<boolean> {
-  let isNew = !phrase;
-  if (phrase) await client.recoverBySeed(phrase, password, options);
-  else
+  if (phrase) {
+    await client.recoverBySeed(phrase, password, options);
+    return false;
+  }
+  let refusal: unknown;
+  if (isSignUp || isKnown)
     try {
       await client.register(password, options);
+      return true;
     } catch (error) {
       // Where nobody may sign up, that is told first. Older homeservers tell only that there is a conflict.
       const mayBeThere = [
@@ -805,15 +814,14 @@ async function signIn(
         ...(options.inviteCode ? [] : ['invite-needed']),
       ];
       if (!mayBeThere.includes(errorCode(error))) throw error;
-      const { keysRestored } = await client.login(password, options).catch((refusal) => {
-        // Who is new hears why he can't sign up.
-        throw isSignUp && errorCode(refusal) === 'wrong-password' ? error : refusal;
-      });
-      if (keysRestored === false)
-        throw Object.assign(new Error('see recoverBySeed'), { code: 'keys-missing' });
-      isNew = !keysRestored;
+      refusal = error;
     }
-  return isNew;
+  const { keysRestored } = await client.login(password, options).catch((error) => {
+    // Who is new hears why he can't sign up.
+    throw isSignUp && errorCode(error) === 'wrong-password' ? refusal : error;
+  });
+  if (keysRestored === false) throw Object.assign(new Error('see recoverBySeed'), { code: 'keys-missing' });
+  return !keysRestored;
 }
 
 async function start(): Promise<void> {
@@ -835,7 +843,7 @@ async function start(): Promise<void> {
     password.value = '';
   };
   // Nobody can reset it: after a slip he would never get in again.
-  const again = secret('again', 'Again, if it is new', 'new-password');
+  const again = secret('again', 'Password again, if you are new here', 'new-password');
   form.oninput = () => {
     again.required = Boolean(phrase.value || invite.value);
     again.setCustomValidity(['', password.value].includes(again.value) ? '' : 'You have typed two passwords');
@@ -857,7 +865,8 @@ async function start(): Promise<void> {
     const warnings = new Set<Warning>();
     try {
       const inviteCode = invite.value.trim();
-      const options = { isSignUp: again.value !== '', neverSendPassword, inviteCode };
+      const isSignUp = again.value !== '';
+      const options = { isSignUp, isKnown: own !== undefined, neverSendPassword, inviteCode };
       const isNew = await signIn(client, password.value, phrase.value, options);
       if (isNew) warnings.add({ event: 'new-account', name: userId });
       // Stored before it is in the account's list: after a reload a second device would be made, and this one stay there.

@@ -263,7 +263,13 @@ test('the guide’s messenger works in a browser', {
   await namesake.fill('[name=password]', 'secret of mother');
   await namesake.fill('[name=name]', 'anna:localhost');
   assert.equal(await namesake.inputValue('[name=password]'), '');
-  for (const field of ['password', 'again']) await namesake.fill(`[name=${field}]`, 'another password');
+  // Who signs in and mistypes his name gets no account under that.
+  await namesake.fill('[name=password]', 'another password');
+  await namesake.route('**/register', (route) => route.abort());
+  await namesake.click('button');
+  await namesake.getByText('Name oder Passwort ist falsch').waitFor();
+  await namesake.unroute('**/register');
+  await namesake.fill('[name=again]', 'another password');
   await namesake.fill('[name=invite]', inviteCode);
   await namesake.click('button');
   await namesake.getByText('Somebody has this name').waitFor();
