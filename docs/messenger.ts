@@ -698,8 +698,10 @@ async function messenger(
     draw();
   };
   compare.onclick = () => attempt(() => compareKeys(peer.value));
-  phrase.onclick = () =>
-    attempt(async () => showPhrase(await client.enableSeedRecovery(prompt('Your password') ?? '')));
+  phrase.onclick = () => {
+    const password = prompt('Your password (empty: you have forgotten it, and never had a phrase)');
+    if (password !== null) attempt(async () => showPhrase(await client.enableSeedRecovery(password)));
+  };
   others.onclick = () => attempt(takeBack);
   out.onclick = () => {
     // Nobody else has these.
