@@ -35,7 +35,10 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   const sinceOf = ({ by = 0, since = by }: PhraseCredential) => since;
   const isOfNewLogin = (phrase: PhraseCredential, ms = WEEK_MS) =>
     Math.abs((phrase.at ?? 0) - sinceOf(phrase)) < ms;
-  /** The other devices have a day to hear of what a new login has set. Until then only an old one can use it, which wakes it. */
+  /**
+   * The other devices have a day to hear of what a new login has set. Until then only an old one can use it, which wakes it: not that
+   * on which it was made without the password, or a minute there would be enough to take the account.
+   */
   const isAsleep = (phrase: PhraseCredential) =>
     !phrase.cameBack && isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
 
@@ -120,7 +123,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       const { id: by = 0, createdAt: since = 0 } = store.getToken(token) ?? {};
       const { cameBack, at = 0 } = phrase;
       const isNew = isWithin(DAY_MS, since);
-      if (isNew && isAsleep(phrase))
+      if ((isNew || by === phrase.by) && isAsleep(phrase))
         throw tooNew('Новая фраза откроет аккаунт через сутки после того, как её создали', at);
       if (cameBack && isWithin(DAY_MS, cameBack.at) && since > cameBack.since)
         throw tooNew(

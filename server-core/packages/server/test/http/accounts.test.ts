@@ -229,7 +229,7 @@ test('who has forgotten the password gets a first recovery phrase without it, a 
   assert.equal(await set({ seedAuth: 'another phrase' }), '403 password-required');
   assert.equal(await set({ madeAt: server.clock.now - 1 }), 200, 'the same once more: its answer was lost');
   // Somebody may have held the device for a minute: its owner has a day to hear of it.
-  assert.equal(await recover(), '403 phrase-too-new');
+  for (const former of [undefined, token]) assert.equal(await recover(former), '403 phrase-too-new');
   server.clock.now += 25 * HOUR;
   assert.equal(await recover(), 200);
 });
