@@ -66,9 +66,10 @@ export function createRecovery(needs: AccountNeeds) {
 
       const inOwnTurn = credentials.turnOf(userId, token);
       const present = store.getSeedCred(userId);
-      if (typeof madeAt === 'number' && (present?.at ?? 0) > madeAt) {
+      if (typeof madeAt === 'number') {
         if (await inOwnTurn(() => verifyPasswordAsync(seedAuth, present))) return;
-        throw new AppError('Фразу уже заменили более новой', { status: 409, code: 'changed-meanwhile' });
+        if ((present?.at ?? 0) > madeAt)
+          throw new AppError('Фразу уже заменили более новой', { status: 409, code: 'changed-meanwhile' });
       }
 
       const credential = await inOwnTurn(() => hashPasswordAsync(seedAuth));

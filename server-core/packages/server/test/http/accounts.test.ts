@@ -227,7 +227,12 @@ test('who has forgotten the password gets a first recovery phrase without it, a 
     assert.equal(await set(fields), expected);
   }
   assert.equal(await set({ seedAuth: 'another phrase' }), '403 password-required');
-  assert.equal(await set({ madeAt: server.clock.now - 1 }), 200, 'the same once more: its answer was lost');
+  for (const ahead of [-1, 1])
+    assert.equal(
+      await set({ madeAt: server.clock.now + ahead }),
+      200,
+      'the same once more: its answer was lost',
+    );
   // Somebody may have held the device for a minute: its owner has a day to hear of it.
   for (const former of [undefined, token]) assert.equal(await recover(former), '403 phrase-too-new');
   server.clock.now += 25 * HOUR;
