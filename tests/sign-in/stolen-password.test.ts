@@ -65,6 +65,10 @@ test('whoever says that it was not he has his account back by one call, also whe
 
   const takeBack = (client: TarveskClient) => client.takeBackAccount(PASSWORD, 'a new password');
   const tablet = await signIn('new tablet');
+  await assert.rejects(tablet.takeBackAccount('a child’s guess', 'a new password'), {
+    code: 'wrong-password',
+  });
+  assert.equal(typeof (await phone.accountDeletionStatus()).deleteAt, 'number', 'he is still in');
   await assert.rejects(takeBack(tablet), { code: 'device-too-new' });
   await assert.rejects(thief.accountDeletionStatus(), { status: 401 });
   assert.equal((await tablet.accountDeletionStatus()).deleteAt, null);
