@@ -136,3 +136,19 @@ for (const [how, password] of [
     await until(async () => !(await isIn(phone)), 'the end of the stolen phone');
     assert.equal(await isIn(tablet), true);
   });
+
+test('what whoever finds a phone makes there without the password opens nothing once its owner has a phrase', async (t) => {
+  const { clock, device } = await startWorld(t);
+  const ofBob = (deviceId: string) => device(deviceId, 'bob:one.test');
+  const lost = await ofBob('lost');
+  await lost.register(PASSWORD);
+  clock.ahead += 30 * DAY;
+  const his = await lost.enableSeedRecovery();
+  clock.ahead += HOUR;
+  const next = await ofBob('next');
+  await next.login(PASSWORD);
+  const words = await next.enableSeedRecovery(PASSWORD);
+  clock.ahead += DAY;
+  await assert.rejects((await ofBob('x')).recoverBySeed(his, 'mine now'), { code: 'wrong-phrase' });
+  await (await ofBob('y')).recoverBySeed(words, 'a new password');
+});

@@ -93,11 +93,13 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       isProven: boolean,
     ): number | undefined {
       const { id = 0, createdAt = 0 } = store.getToken(token) ?? {};
-      const since = isProven ? createdAt : now();
+      const at = now();
+      const since = isProven ? createdAt : at;
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
-      // Either may be a thief's: that of the older login stays behind the other.
-      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || sinceOf(other) < since);
-      save(userId, [{ ...phrase, at: now(), ...(!isNewAccount && { by: id, since }) }, ...before]);
+      // Either may be a thief's: that of the older login stays behind the other, unless it was made without the password.
+      const isLeft = (other: Phrase) => sinceOf(other) < since && other.since !== other.at;
+      const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || isLeft(other));
+      save(userId, [{ ...phrase, at, ...(!isNewAccount && { by: id, since }) }, ...before]);
       return this.opening(userId).length > 1 ? now() + WEEK_MS : undefined;
     },
 
