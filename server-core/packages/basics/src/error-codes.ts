@@ -30,7 +30,8 @@ export const ERROR_CODES = {
   'password-too-short': 'A password has eight characters or more',
   'wrong-password': 'The name or the password is wrong, or the file is damaged',
   'wrong-phrase': 'The recovery phrase is wrong',
-  'phrase-too-new': 'The phrase can’t replace the password yet: sign in with the one that was set last',
+  'phrase-too-new':
+    'The phrase can’t replace the password yet: try it tomorrow, or sign in with the newest one',
   'password-required': 'Only the password allows this',
   'password-would-travel': 'The homeserver wants the password itself',
   'auth-v1': 'The account still uses the old scheme',
