@@ -73,7 +73,8 @@ const WARNINGS: Record<string, string> = {
   'signed-in': 'Somebody has signed in to your account.',
   'device-added': 'A device has signed in to your account:',
   'vpn-device': 'A VPN app has signed in to your account, and stays whatever you answer:',
-  'phrase-changed': 'Your account has a new recovery phrase (if you never saw it, make another).',
+  'phrase-changed':
+    'Your account has a new recovery phrase (if you never saw it, make another; this stays here for a day).',
   'phrase-refused': 'The newest recovery phrase does not hold: an older one may, or make another.',
   'password-changed': 'The password of your account was changed.',
   'trustees-changed': 'Who gets your account after your death was changed.',
@@ -86,6 +87,7 @@ const timeOf = ({ at }: Warning): string => (at ? ` (${new Date(at).toLocaleStri
 const say = (code: ErrorCode): string => WORDS[code] ?? ERROR_CODES[code];
 /** What passes by itself. */
 const WAITS = (['offline', 'timeout', 'server-error', 'not-stored'] as const).map(say);
+const DAY_MS = 86_400_000;
 /** Drawing a chat of years as a whole takes seconds. */
 const LINES = 200;
 /** A hundred texts of a million letters, which a stranger may send, take a minute. */
@@ -575,7 +577,10 @@ async function messenger(
     const open = [...warnings].filter(({ event }) => !apart.includes(event));
     if (open.length === 0) return;
     const settle = async () => {
-      for (const warning of open) warnings.delete(warning);
+      // Whoever has made a first phrase, while the device lay there, answers this as well. For a day that opens nothing.
+      const stays = ({ event, at }: Warning) =>
+        event === 'phrase-changed' && client.nowMs() - (at ?? 0) < DAY_MS;
+      for (const warning of open) if (!stays(warning)) warnings.delete(warning);
       await save();
       askWhoItWas();
     };

@@ -495,6 +495,10 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText(words).waitFor({ state: 'detached' });
   await anna.getByText('I have written it down').click();
   anna.removeAllListeners('dialog');
+  // Somebody else may have made it on her computer, and answered for her.
+  await anna.getByText('Yes, or I have seen to it').click();
+  await anna.getByText('The password of your account was changed').waitFor({ state: 'detached' });
+  await anna.getByText('has a new recovery phrase').waitFor();
   // He may have named them himself.
   assert.equal((await caller.legacyDuties()).length, 1);
   await anna.getByText('after your death').getByText('Nobody gets it').click();
@@ -609,7 +613,7 @@ test('the guide’s messenger works in a browser', {
   await tablet.getByText('eve:localhost (10)').click();
   // Drawing all letters of a hundred such texts takes a minute.
   assert.ok(((await line(tablet, 'yyy').first().textContent()) ?? '').length < 10_000);
-  await tablet.getByText('All of it').first().click();
+  await tablet.locator('li').getByText('All of it').first().click();
   assert.ok(((await line(tablet, 'yyy').first().textContent()) ?? '').length > 950_000);
   await tablet.getByText('anna:localhost').click();
   await tablet.fill('.text', 'Sleep well');
