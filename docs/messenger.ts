@@ -66,7 +66,8 @@ const WORDS: Partial<Record<ErrorCode, string>> = {
   offline: 'Keine Verbindung',
   'bad-name': 'Ein Name sieht so aus: anna:example.org',
   'storage-full': 'Kein Platz mehr',
-  'wrong-password': 'Name oder Passwort ist falsch',
+  // A restored homeserver knows no password that was chosen since its copy.
+  'wrong-password': 'Name oder Passwort ist falsch. Nach einer Panne des Servers gilt Ihr früheres',
 };
 /** What may be somebody else's doing. */
 const WARNINGS: Record<string, string> = {
