@@ -524,12 +524,12 @@ async function messenger(
 
   let hideWords = () => {};
 
-  /** Of two he might keep the one that opens nothing. */
-  function showPhrase(words: string): void {
-    hideWords();
-    hideWords = ask(`${words} (Until you are told that it holds, keep the old one.)`, {
-      'I have written it down': async () => {},
-    });
+  /** Until he has them on paper, also after the page was closed: without his password he gets no others. */
+  async function showPhrase(words: string): Promise<void> {
+    // Of two he might keep the one that opens nothing.
+    for (const warning of warnings) if (warning.event === 'words') warnings.delete(warning);
+    warn({ event: 'words', name: words });
+    await save();
   }
 
   /** Asks until all is done, also after the page was closed. */
@@ -549,6 +549,12 @@ async function messenger(
           'Compare keys': () => compareKeys(name),
         }),
       );
+    else if (event === 'words') {
+      hideWords();
+      hideWords = ask(`${name} (Until you are told that it holds, keep the old one.)`, {
+        'I have written it down': settle,
+      });
+    }
     // By itself: he may have chosen them, whoever else was in the account.
     else if (event === 'trustees-changed')
       ask(WARNINGS[event] + timeOf(warning), {
@@ -566,7 +572,7 @@ async function messenger(
   async function takeBack(): Promise<void> {
     const [password, next] = [prompt('Your password'), prompt('A new one')];
     if (!password || !next) throw Object.assign(new Error(), { code: 'password-required' });
-    showPhrase(await client.takeBackAccount(password, next));
+    await showPhrase(await client.takeBackAccount(password, next));
   }
 
   let hideDoubts = () => {};
@@ -574,7 +580,7 @@ async function messenger(
   /** One question for all that has happened to the account: after several answers he would have several new phrases. */
   function askWhoItWas(): void {
     hideDoubts();
-    const apart = ['key-changed', 'trustees-changed', 'new-account'];
+    const apart = ['key-changed', 'trustees-changed', 'new-account', 'words'];
     const open = [...warnings].filter(({ event }) => !apart.includes(event));
     if (open.length === 0) return;
     const settle = async () => {

@@ -493,6 +493,8 @@ test('the guide’s messenger works in a browser', {
   const words = (await anna.getByText('keep the old one').textContent()) ?? '';
   await anna.getByRole('button', { name: 'New recovery phrase' }).click();
   await anna.getByText(words).waitFor({ state: 'detached' });
+  // She looks for a pencil.
+  await serve(anna);
   await anna.getByText('I have written it down').click();
   anna.removeAllListeners('dialog');
   // Somebody else may have made it on her computer, and answered for her.
