@@ -570,7 +570,11 @@ async function messenger(
   }
 
   async function takeBack(): Promise<void> {
-    const [password, next] = [prompt('Your password'), prompt('A new one')];
+    const password = prompt('Your password (empty: you have forgotten it)');
+    // Who has lost his phone as well must get that out.
+    if (password === '' && confirm('All others out? Each needs the password to come back.'))
+      return void (await client.endOtherLogins());
+    const next = password && prompt('A new one');
     if (!password || !next) throw Object.assign(new Error(), { code: 'password-required' });
     await showPhrase(await client.takeBackAccount(password, next));
   }

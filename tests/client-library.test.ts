@@ -559,6 +559,14 @@ test('the guide’s messenger works in a browser', {
   while ((await line(tablet, 'letter').count()) === 0) await tablet.click('#older');
   await line(tablet, 'A short letter').waitFor();
 
+  // He has lost his phone, and forgotten his password.
+  tablet.on('dialog', (dialog) => dialog.accept(''));
+  await tablet.getByText('New password').click();
+  await tab.getByText('Sign out').waitFor({ state: 'detached' });
+  tablet.removeAllListeners('dialog');
+  // It comes back to him.
+  await signIn(tab, 'boris');
+  await tab.getByText('Sign out').waitFor();
   // That browser is in the flat of somebody whom he has left.
   tablet.on('dialog', (dialog) => dialog.accept('a long password'));
   await tablet.getByText('New password').click();
