@@ -715,7 +715,9 @@ async function messenger(
   };
   compare.onclick = () => attempt(() => compareKeys(peer.value));
   phrase.onclick = () => {
-    const password = prompt('Your password (empty: you have forgotten it, and never had a phrase)');
+    const password = prompt(
+      'Your password (empty: you never had a phrase, have forgotten it, and signed in before yesterday)',
+    );
     if (password !== null) attempt(async () => showPhrase(await client.enableSeedRecovery(password)));
   };
   others.onclick = () => attempt(takeBack);
