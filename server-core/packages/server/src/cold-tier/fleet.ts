@@ -4,7 +4,7 @@ import { AppError, inParallel } from '@tarvesk/basics';
 import { chunkIdOf } from '@tarvesk/network';
 import { fieldsIn } from '@tarvesk/platform';
 import { asText } from '@tarvesk/wire';
-import type { DriveNodes } from '../drive-directory/index.ts';
+import { type DriveNodes, ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdChunk } from '../storage/index.ts';
 import { openChunk } from './seal.ts';
 
@@ -32,9 +32,12 @@ export interface StoredChunk {
   stored: number | undefined;
 }
 
+export const isAlone = ({ stored }: Pick<StoredChunk, 'stored'>): boolean =>
+  stored !== undefined && stored < ENOUGH_COPIES;
+
 /** `onTry` hears of each chunk before any node does. */
 export function createOwnChunks(
-  { fleet, chunks }: DriveNodes,
+  { fleet, chunks, requests }: DriveNodes,
   owner: string,
   onTry: (id: string) => void = () => {},
 ) {
@@ -53,25 +56,33 @@ export function createOwnChunks(
 
   return {
     /** Fails when no node stored it. */
-    putChunk(ct: Uint8Array, pin?: Pick<Pin, 'endpoint' | 'pin'> | null): Promise<StoredChunk> {
+    async putChunk(ct: Uint8Array, wanted?: Pick<Pin, 'endpoint' | 'pin'> | null): Promise<StoredChunk> {
       const id = chunkIdOf(ct);
       onTry(id);
-      return chunks.put(ct, {
-        nodes: fleet.keepers(),
-        // Its word alone must not do: who has an administrator's password could name a node of his own, and throw all files away.
-        place: pin && { ...pin, isProven: false },
-        owner,
-        pin: pin?.pin,
-        timeoutMs: CHUNK_MS,
-        nobody: 'нет узлов',
-        read(reply, ep) {
-          const answer = fieldsIn(reply);
-          if (answer.ok !== true || !answer.id) throw new AppError('ответ без id');
-          // What is stored under another id could never be found again.
-          if (asText(answer.id).toLowerCase() !== id) throw new AppError('чужой id');
-          return { id, ep, stored: typeof answer.stored === 'number' ? answer.stored : undefined };
-        },
-      });
+      const putAt = (nodes: readonly string[], pin?: typeof wanted) =>
+        chunks.put(ct, {
+          nodes,
+          // Its word alone must not do: who has an administrator's password could name a node of his own, and throw all files away.
+          place: pin && { ...pin, isProven: false },
+          owner,
+          pin: pin?.pin,
+          timeoutMs: CHUNK_MS,
+          nobody: 'нет узлов',
+          read(reply, ep) {
+            const answer = fieldsIn(reply);
+            if (answer.ok !== true || !answer.id) throw new AppError('ответ без id');
+            // What is stored under another id could never be found again.
+            if (asText(answer.id).toLowerCase() !== id) throw new AppError('чужой id');
+            return { id, ep, stored: typeof answer.stored === 'number' ? answer.stored : undefined };
+          },
+        });
+      const first = await putAt(fleet.keepers(), wanted);
+      // Nodes without drives copy nothing to each other, and the first may stand on this very machine.
+      if (isAlone(first)) {
+        const others = fleet.keepers().filter((ep) => ep !== first.ep && !requests.isSilent(ep));
+        await putAt(others).catch(() => {});
+      }
+      return first;
     },
     /** Null when no node has it, or only damaged copies; fails while a node that may have it is silent. */
     getChunk: (id: string, preferEp?: string): Promise<Buffer | null> => tryGet(id, preferEp, TRIES - 1),

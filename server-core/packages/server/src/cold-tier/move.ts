@@ -4,8 +4,8 @@ import { AppError, createTurns, type Owner } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
 import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
-import { assertStored, type Pin, readChunk } from './fleet.ts';
-import { isAlone, type Packs } from './packs.ts';
+import { assertStored, isAlone, type Pin, readChunk } from './fleet.ts';
+import type { Packs } from './packs.ts';
 import { CHUNK, PACK_SMALL, sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 

@@ -3,10 +3,9 @@
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { ENOUGH_COPIES } from '../drive-directory/index.ts';
 import type { ColdDescriptor, ColdMove, MediaIndexEntry } from '../storage/index.ts';
 import type { MediaStore, PackPlace } from '../store/index.ts';
-import { assertStored, type Pin, readChunk, type StoredChunk } from './fleet.ts';
+import { assertStored, isAlone, type Pin, readChunk, type StoredChunk } from './fleet.ts';
 import { sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 
@@ -161,8 +160,5 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     },
   };
 }
-
-export const isAlone = ({ stored }: Pick<StoredChunk, 'stored'>): boolean =>
-  stored !== undefined && stored < ENOUGH_COPIES;
 
 export type Packs = ReturnType<typeof createPacks>;

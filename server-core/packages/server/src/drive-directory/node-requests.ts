@@ -96,6 +96,7 @@ export function createNodeRequests(needs: NodeRequestNeeds) {
       endpoints
         .filter((endpoint) => !isAbsent(endpoint))
         .sort((a, b) => Number(isSilent(a)) - Number(isSilent(b))),
+    isSilent,
     /** Whether the node has answered anything within a day: what it stores is not lost because it is silent now. */
     wasHeard,
   };

@@ -116,6 +116,22 @@ test('a chunk for a node that only an administrator has chosen is stored elsewhe
   assert.deepEqual([ep, await node.hub.have(id)], [node.url, true]);
 });
 
+for (const [drives, has] of [
+  [0, [true, true, false]],
+  [1, [true, false, false]],
+] as const) {
+  test(`a server's own chunk is on two disks, also where the first node has ${drives} drives`, async (t) => {
+    const nodes = await Promise.all([0, 1, 2].map(() => startHubNode(t)));
+    for (let n = 0; n < drives; n++) await nodes[0]?.worker();
+    const { coldTier } = await startWithDrive(
+      t,
+      nodes.map(({ url }) => url),
+    );
+    const { id } = await coldTier.putChunk(randomBytes(1000));
+    assert.deepEqual(await Promise.all(nodes.map(({ hub }) => hub.have(id))), has);
+  });
+}
+
 test('a node that nobody has named counts nothing towards a quota', async (t) => {
   const node = await startHubNode(t);
   const endpoint = await serve(t, (_, response) => response.end('{"ok":true,"bytes":1e15}'));
