@@ -723,19 +723,18 @@ for (const end of ['the app was closed at once', 'its answer was lost', 'the key
     assert.ok(epoch > 1200 && published.includes(`${epoch}`));
   });
 
-test('a missing epoch is asked for once, however often the key changes', async () => {
+test('members don’t ask at each change of key for an epoch that was passed over: nobody may have it', async () => {
   const client = await person('ann');
   let asked = 0;
   client.getRoom = async () => ({ id: ROOM, type: 'group', gk: true });
   client._get = async () => ({});
   client.requestChannelKeys = async () => void asked++;
-  // The last one follows a restore of the homeserver.
-  for (const epoch of ['1', '3', '4', '5', '100006']) {
+  for (const epoch of ['1', '3', '4']) {
     client.rooms.keys.put(ROOM, epoch, KEY);
     await client.ensureChannelKeys(ROOM);
     await setImmediate();
   }
-  assert.equal(asked, 1);
+  assert.equal(asked, 0);
 });
 
 test('a key that nobody has is asked for more and more rarely, until another one comes, also of a section', async (t) => {

@@ -96,6 +96,7 @@ test('a participant with new account keys has the key changed, by anybody and on
   await bob.run('request-keys', { renewed: true });
   assert.deepEqual(staleParts(), [true, true, false]);
   assert.deepEqual(await cid.run('channel-rotate', { expect: 1 }), { ok: true, epoch: 2, renewed: true });
+  await cid.run('channel-grant', { grants: grants.map((grant) => ({ ...grant, epoch: 2 })) });
   await cid.run('request-keys', { renewed: true });
   assert.equal(staleParts()[0], false);
   clock.now += 10 * 60_000;

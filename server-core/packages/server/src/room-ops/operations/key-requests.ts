@@ -38,7 +38,7 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
     store.releaseChannelKeys(room.id, me);
     function isLacking(keyed: Keyed): boolean {
       // One change does for several, and may be under way.
-      if (params.renewed === true) return !isRenewal(keyed, now());
+      if (params.renewed === true && !isRenewal(keyed, now())) return true;
       const { id, keyEpoch, keyStale } = keyed;
       if (keyStale) return false;
       const holders = store.channelKeyHolders(id === room.id ? id : secKeyRoom(room.id, id), keyEpoch || 1);

@@ -72,7 +72,10 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { sec, keyRoom, epoch } = open(context);
       if (!context.isPart) return NOT_IN;
       const [after, before] = [numberOr(Number(params.after ?? -1), -1), numberOr(Number(params.before), 0)];
-      return ok({ ...(sec && { epoch }), keys: store.getChannelKeys(keyRoom, me, after, before) });
+      return ok({
+        ...(sec && { epoch }),
+        keys: store.getChannelKeys(keyRoom, me, after, before, asText(params.gaps)),
+      });
     }),
 
     grant: keys((context) => {
@@ -124,7 +127,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       if (!sec && !context.room.gk && context.room.type !== 'channel')
         return refuse(400, 'Группа не на общем ключе');
       if (!context.isPart) return NOT_IN;
-      const holders = new Set(store.channelKeyHolders(keyRoom, epoch));
+      const holders = new Set(store.channelKeyHolders(keyRoom, numberOr(context.params.epoch, epoch)));
       const readers = knownReaders(context, sec);
       const missing = readers.filter((user) => !holders.has(user)).slice(0, MAX_MISSING);
       return ok({ epoch, total: readers.length, missing, ...(sec && { holders: holders.size }) });

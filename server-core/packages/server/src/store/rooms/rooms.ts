@@ -200,11 +200,18 @@ export const roomOps = (core: StoreCore) => {
     channelKeyHolders: (keyRoom: string, epoch: string | number) =>
       core._texts`SELECT userId FROM channel_keys WHERE roomId = ${keyRoom} AND epoch = ${String(epoch)}`,
 
-    /** Without those from the epoch `before` to the epoch `after`, which the device has. */
-    getChannelKeys: (keyRoom: string, userId: string, after = -1, before = 0): Record<string, string> =>
+    /** Without those from the epoch `before` to the epoch `after`, which the device has but for `gaps`. */
+    getChannelKeys: (
+      keyRoom: string,
+      userId: string,
+      after = -1,
+      before = 0,
+      gaps = '',
+    ): Record<string, string> =>
       keysByEpoch(
         sql`SELECT epoch, wrapped FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}
-          AND (CAST(epoch AS INTEGER) > ${after} OR CAST(epoch AS INTEGER) < ${before})`,
+          AND (CAST(epoch AS INTEGER) > ${after} OR CAST(epoch AS INTEGER) < ${before}
+            OR instr(${`,${gaps},`}, ',' || epoch || ',') > 0)`,
       ),
 
     deleteChannelKeysRoom: (keyRoom: string): number =>

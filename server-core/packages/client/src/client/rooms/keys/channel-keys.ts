@@ -16,8 +16,6 @@ const REQUEST_EVERY_MS = 8000;
 /** Each answer has the texts read once more, which ask again: as long as nobody brings a new key, the pause grows up to this. */
 const LONGEST_PAUSE_MS = 120_000;
 const MAX_ROOMS = 1000;
-/** A homeserver that was restored passes over more epochs than a member can have missed. */
-const RESTORED = 10_000;
 
 /**
  * "text": one has just come that the user can't read. "writing": he can't write, as he lacks the key. "unproven": or as nobody
@@ -60,20 +58,6 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
   >();
   /** Rooms for whose keys was asked when nobody heard it. */
   const unheard = new Set<string>();
-  /** Rooms, with an epoch before which one is missing that was asked for. */
-  const gapsAskedFor = new Set<string>();
-
-  /** Nobody hands out an epoch that was current when its maker left. Some stay missing: each is asked for once. */
-  async function askForGap(roomId: string): Promise<void> {
-    const held = Object.keys(c.rooms.keys.of(roomId)).map(Number);
-    const gaps = held.flatMap((epoch, n) => {
-      const missing = epoch - (held[n - 1] ?? epoch) - 1;
-      return missing > 0 && missing < RESTORED ? [`${roomId} ${epoch}`] : [];
-    });
-    const isKnown = gaps.every((gap) => gapsAskedFor.has(gap));
-    for (const gap of gaps) gapsAskedFor.add(gap);
-    if (!isKnown) await c.requestChannelKeys(roomId);
-  }
 
   /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
   async function mayServerHoldKeys(roomId: string): Promise<boolean> {
@@ -110,15 +94,15 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
       keys.put(roomId, epoch, key, { by: FROM_SERVER });
     if (c.rooms.isDisputed(roomId))
       await attempt(async () => c.rooms.learnOpening(await c.getRoom(roomId), Object.entries(wraps)));
-    const newest = Object.keys(wraps).at(-1);
-    if (newest && !keys.get(roomId, Number(newest)) && !c._keysMissing) outdated.add(roomId);
+    const newest = (epochs: Fields): number => Number(Object.keys(epochs).at(-1) ?? 0);
+    // Older ones that don't open, from before the user had these account keys, keep nobody from writing.
+    if (newest(wraps) > newest(keys.of(roomId)) && !c._keysMissing) outdated.add(roomId);
     else outdated.delete(roomId);
     if (failure) {
       c._keyErr.set(roomId, failure);
       void c.requestChannelKeys(roomId);
       c.rooms.askOwnDevices(roomId);
     }
-    void attempt(() => askForGap(roomId));
     return keys.of(roomId);
   }
 

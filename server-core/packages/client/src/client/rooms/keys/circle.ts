@@ -41,8 +41,8 @@ export interface Circle {
   load(): Promise<unknown>;
   /** With `expect` only the first of several readers opens the epoch. */
   rotate(expect?: number): Promise<Fields>;
-  /** Who lacks the key of the present epoch. */
-  missing(): Promise<readonly string[]>;
+  /** Who lacks the key of the present epoch, or of the given one: older homeservers answer for the present one. */
+  missing(epoch?: number): Promise<readonly string[]>;
   /** The homeserver keeps wrapped keys, and opens none. */
   grant(grants: readonly KeyGrant[]): Promise<Fields>;
 }
@@ -59,7 +59,7 @@ export function keyCircles(c: Client): KeyCircles {
       keyRoom: secKeyRoom(roomId, id),
       load: () => c.ensureSecKeys(roomId, id),
       rotate: (expect) => ask('sec-rotate', expect ? { expect } : {}),
-      missing: async () => textsOf((await ask('sec-missing')).missing),
+      missing: async (epoch) => textsOf((await ask('sec-missing', { epoch })).missing),
       grant: (grants) => ask('sec-grant', { grants }),
     };
   }

@@ -155,7 +155,10 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
   async function giveOne(circle: Circle, userId: string, target: WrapTarget, keys: Keys): Promise<number> {
     if (!target.identityKey && !target.pgpPublicKey) return 0;
     const grants = await wrapAll(circle, userId, target, keys);
-    return grants.length > 0 ? grant(circle, grants) : 0;
+    let given = 0;
+    // The newest first: with them he reads what is written now.
+    for (const some of inChunks(grants.reverse(), BATCH)) given += await grant(circle, some);
+    return given;
   }
 
   async function giveAll(
@@ -171,6 +174,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     // Whoever is let into a section later reads it from its beginning. Participants of a room ask for older keys.
     const held = await c.rooms.shareableKeys(room, sec);
     const keys = held.filter(([name]) => (sec ? Number(name) <= epoch : Number(name) === epoch));
+    // Who had the last one has the older ones as well: those of years are megabytes, for which the next text would wait.
+    const lacking = sec && opened && new Set(await circle.missing(epoch - 1).catch(() => readers));
     // A channel's manager counts only the others.
     const users = readers.filter((user) => !isChannel || user !== c.userId);
     const maxAgeMs = opened?.isRenewal ? 0 : RECENT_MS;
@@ -187,7 +192,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const target = await targetOf(userId, maxAgeMs, told);
         // Only channels have readers from before identity keys.
         if (!target.identityKey && !isChannel) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
-        return await wrapAll(circle, userId, target, keys, opened && epoch);
+        const due = lacking && !lacking.has(userId) ? keys.filter(([name]) => Number(name) === epoch) : keys;
+        return await wrapAll(circle, userId, target, due, opened && epoch);
       } catch (error) {
         fail(userId, errorMessage(error));
         return [];

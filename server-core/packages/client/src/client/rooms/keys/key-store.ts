@@ -31,10 +31,10 @@ export interface KeyStore {
   /** True when a load should bring the key of this epoch. */
   lacks(keyRoom: string, epoch: string): boolean;
   /**
-   * The newest ones that a load need not bring, up to the first gap: those of years are megabytes, and all members ask at once.
-   * Empty when there are none.
+   * The newest ones that a load need not bring, from `before` to `after` but for `gaps`: those of years are megabytes, and all
+   * members ask at once. Empty when there are none.
    */
-  newestRun(keyRoom: string): { after?: number; before?: number };
+  newestRun(keyRoom: string): { after?: number; before?: number; gaps?: string };
   /** Takes a key from outside; false when the held one stays. `maker` counts from own devices only. */
   put(
     keyRoom: string,
@@ -74,6 +74,8 @@ const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} 
 
 /** Of all rooms, a hundred bytes each in every saved state: the homeserver of a stranger's room may invent any number. */
 const MAX_KEYS = 50_000;
+
+const MAX_GAPS = 100;
 
 /** Ids of rooms come from outside: none may reach a prototype. */
 const valuesOf = <T>(record: Readonly<Record<string, T>> | undefined): ReadonlyMap<string, T> =>
@@ -143,8 +145,13 @@ export function keyStore(c: Client): KeyStore {
       const after = Number(Object.keys(hexesOf(keyRoom)).at(-1));
       if (!isHeld(after)) return {};
       let before = after;
-      while (isHeld(before - 1)) before--;
-      return { after, before };
+      // Some stay missing for good.
+      const gaps: number[] = [];
+      for (let epoch = after - 1; epoch > 0 && gaps.length < MAX_GAPS; epoch--) {
+        if (isHeld(epoch)) before = epoch;
+        else gaps.push(epoch);
+      }
+      return { after, before, gaps: gaps.filter((epoch) => epoch > before).join() };
     },
 
     put(keyRoom, epoch, hex, { by, maker = null, newUntil = 0 } = {}) {
