@@ -410,7 +410,9 @@ async function messenger(
 
   /** Also once more: the page may have been closed before all had the new words. */
   async function edit(message: Message, words: string, before?: number): Promise<void> {
-    change(message, { edited: words, changedAt: before ?? client.nowMs() });
+    // After a text from a clock that is ahead the time stands still, and of two edits of one time devices show either.
+    const now = Math.max(client.nowMs(), (message.editedAt ?? 0) + 1);
+    change(message, { edited: words, changedAt: before ?? now });
     /** The user may have changed it once more meanwhile. */
     const isLast = () => message.edited === words;
     await save();
