@@ -466,6 +466,14 @@ test('an invitation that has waited for long does not bring an old view', async 
   invite('second', 15);
   client.disconnectRealtime();
   assert.deepEqual(names, ['first', 'present']);
+
+  // It comes again to a device that was restored from a backup.
+  const restored = await person('reader');
+  restored.roomMarks = new Map([[ROOM, { ...KNOWN, changedAt: 20 }]]);
+  restored.link.onEvent = client.link.onEvent;
+  const room = { id: ROOM, type: 'group', name: 'first', changedAt: 10 };
+  restored.delivery.emit({ kind: 'invited', room });
+  assert.equal(names.length, 2);
 });
 
 test('a comparison that crosses the leaving of a room does not show it again', async () => {

@@ -121,6 +121,8 @@ export function hostMarks(c: Client): HostMarks {
       const changedAt = numberOr(event.room.changedAt, 0);
       // Older homeservers give none.
       if (changedAt === 0) return false;
+      // A device that was restored from a backup is invited once more.
+      if (event.kind === 'invited' && changedAt < (of(event.room.id)?.changedAt ?? 0)) return true;
       if (changedAt < viewOf(event.room.id).told)
         return event.kind === 'room-settings' || of(event.room.id) !== undefined;
       note(event.room.id, { told: changedAt });
