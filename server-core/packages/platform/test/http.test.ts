@@ -135,6 +135,12 @@ for (const [path, code, timeoutMs, idleMs] of [
     }));
 }
 
+test('a machine that is switched off is given up like one that stands still', { timeout: 5000 }, async () => {
+  const client = createHttpClient({ allowPrivate: true, lookup: () => new Promise(() => {}) });
+  const request = { ...limits, url: 'http://off.test', timeoutMs: 60_000, idleMs: 30 };
+  await assert.rejects(client.request(request), { code: 'TIMEOUT' });
+});
+
 test('servers that send much and never end do not fill the memory', async () => {
   const { room } = memory;
   memory.room = 500_000;

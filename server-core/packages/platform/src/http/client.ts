@@ -155,7 +155,14 @@ function send(
   const start = secure ? https.request : http.request;
   const agent = secure ? pool['https:'] : pool['http:'];
   return new Promise((resolve, reject) => {
-    const request = start(url, { method, headers, agent, ...(servername !== undefined && { servername }) });
+    const request = start(url, {
+      method,
+      headers,
+      agent,
+      ...(servername !== undefined && { servername }),
+      // As an option it counts from the look-up on: a machine that is switched off never lets anybody connect.
+      ...(options.idleMs && { timeout: options.idleMs }),
+    });
     // With only the request ended, a reply that tells no length would count as whole.
     let ending: ClientRequest | IncomingMessage = request;
     // As an option of the request the signal would cost a tenth of a short exchange.
@@ -166,7 +173,7 @@ function send(
       refuseCrumbs(response);
       resolve(response);
     });
-    if (options.idleMs) request.setTimeout(options.idleMs, () => ending.destroy(timedOut()));
+    if (options.idleMs) request.once('timeout', () => ending.destroy(timedOut()));
     request.on('error', (error) => {
       // The server closed an idle connection just as it was taken. Only a read is safe to send again.
       const stale = request.reusedSocket && 'code' in error && error.code === 'ECONNRESET';
