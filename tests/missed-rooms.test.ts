@@ -167,6 +167,9 @@ test('a device that was off is told of posts that were moved', async (t) => {
 
   await client.moveToSection(id, 'plan', seq.get('plan') ?? 0, null);
   await client.moveToSection(id, 'bill', seq.get('bill') ?? 0, bills);
+  // By mistake, to where Bob doesn't read.
+  const slip = Number((await client.sendRoomWithId(id, 'slip', 'slip')).seq);
+  for (const sec of [council, null]) await client.moveToSection(id, 'slip', slip, sec);
   await bob.restart();
   const moved = await eventually(
     async () => bob.events.flatMap((event) => (event.kind === 'edit' ? [[event.text, event.sec]] : [])),
@@ -176,6 +179,10 @@ test('a device that was off is told of posts that were moved', async (t) => {
     ['plan', null],
     ['bill', bills],
   ]);
+  await eventually(
+    async () => textsIn(bob, id),
+    (texts) => texts.includes('slip'),
+  );
 });
 
 test('posts come also where no live link gets through', async (t) => {

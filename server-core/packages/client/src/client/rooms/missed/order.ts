@@ -119,8 +119,9 @@ export function postOrder(c: Client): PostOrder {
     },
 
     showMoved(event, isNew = false) {
-      if (event._ignore || (isNew && !isOwn(event))) return;
+      if (event._ignore) return;
       c.delivery.deleted.restore(event.msgId, event.roomId || '');
+      if (isNew && !isOwn(event)) return;
       note(event, formOf(event), c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
     },
 
