@@ -526,7 +526,7 @@ async function messenger(
 
   let hideWords = () => {};
 
-  /** Until he has them on paper, also after the page was closed: without his password he gets no others. */
+  /** Until he has them on paper, also after the page was closed: without his password he gets others for a day only. */
   async function showPhrase(words: string): Promise<void> {
     // Of two he might keep the one that opens nothing.
     for (const warning of warnings) if (warning.event === 'words') warnings.delete(warning);

@@ -137,18 +137,27 @@ for (const [how, password] of [
     assert.equal(await isIn(tablet), true);
   });
 
-test('what whoever finds a phone makes there without the password opens nothing once its owner has a phrase', async (t) => {
-  const { clock, device } = await startWorld(t);
-  const ofBob = (deviceId: string) => device(deviceId, 'bob:one.test');
-  const lost = await ofBob('lost');
-  await lost.register(PASSWORD);
-  clock.ahead += 30 * DAY;
-  const his = await lost.enableSeedRecovery();
-  clock.ahead += HOUR;
-  const next = await ofBob('next');
-  await next.login(PASSWORD);
-  const words = await next.enableSeedRecovery(PASSWORD);
-  clock.ahead += DAY;
-  await assert.rejects((await ofBob('x')).recoverBySeed(his, 'mine now'), { code: 'wrong-phrase' });
-  await (await ofBob('y')).recoverBySeed(words, 'a new password');
-});
+for (const [answer, act] of [
+  [
+    'has a phrase from a new device',
+    async (_, next) => {
+      await next.login(PASSWORD);
+      return next.enableSeedRecovery(PASSWORD);
+    },
+  ],
+  ['has one without the password, which he has forgotten', (found) => found.enableSeedRecovery()],
+  ['has a new password', (found) => found.changePassword(PASSWORD, 'a new password')],
+] satisfies [string, (found: TarveskClient, next: TarveskClient) => Promise<unknown>][])
+  test(`what whoever finds a phone makes there without the password opens nothing once its owner ${answer}`, async (t) => {
+    const { clock, device } = await startWorld(t);
+    const ofBob = (deviceId: string) => device(deviceId, 'bob:one.test');
+    const found = await ofBob('found');
+    await found.register(PASSWORD);
+    clock.ahead += 30 * DAY;
+    const his = await found.enableSeedRecovery();
+    clock.ahead += HOUR;
+    const words = await act(found, await ofBob('next'));
+    clock.ahead += DAY;
+    await assert.rejects((await ofBob('x')).recoverBySeed(his, 'mine now'), { code: 'wrong-phrase' });
+    if (typeof words === 'string') await (await ofBob('y')).recoverBySeed(words, 'a new password');
+  });

@@ -41,6 +41,8 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
    */
   const isAsleep = (phrase: PhraseCredential) =>
     !phrase.cameBack && isOfNewLogin(phrase, DAY_MS) && isWithin(DAY_MS, phrase.at);
+  /** Made without the password: by anybody who held the device for a minute, whatever its login says. */
+  const isUnproven = ({ since, at }: PhraseCredential) => since !== undefined && since === at;
 
   /** The present one, and those before it back to the last that is on trial no more. */
   function phrasesOf(userId: string): Phrase[] {
@@ -71,10 +73,14 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
   }
 
   return {
-    /** Without the password nobody replaces one, and a new login makes none. */
+    /**
+     * Without the password a new login makes none, and nobody replaces one that holds. One that was made so, and opens nothing yet,
+     * the owner can replace: it may be somebody else's, or its words were lost.
+     */
     assertFirst(userId: string, token: string): void {
       const refuse = (text: string) => new AppError(text, { status: 403, code: 'password-required' });
-      if (store.getSeedCred(userId))
+      const present = store.getSeedCred(userId);
+      if (present && !(isUnproven(present) && isAsleep(present)))
         throw refuse('Фраза уже включена. Чтобы заменить её, подтвердите паролем (обновите приложение)');
       if (isWithin(DAY_MS, aliveLogin(needs, token).createdAt))
         throw refuse(
@@ -97,7 +103,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       const since = isProven ? createdAt : at;
       const isNewAccount = isWithin(DAY_MS, store.getAccount(userId)?.createdAt);
       // Either may be a thief's: that of the older login stays behind the other, unless it was made without the password.
-      const isLeft = (other: Phrase) => sinceOf(other) < since && other.since !== other.at;
+      const isLeft = (other: Phrase) => sinceOf(other) < since && !isUnproven(other);
       const before = phrasesOf(userId).filter((other) => !isOnTrial(other) || isLeft(other));
       save(userId, [{ ...phrase, at, ...(!isNewAccount && { by: id, since }) }, ...before]);
       return this.opening(userId).length > 1 ? now() + WEEK_MS : undefined;
@@ -142,7 +148,9 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
     takeBack(userId: string, kept: number | string): boolean {
       const isNew = typeof kept === 'number' && isWithin(WEEK_MS, kept);
       const isKept = (phrase: Phrase) =>
-        kept === phrase.by || kept === phrase.hash || (isNew && !isOfNewLogin(phrase));
+        kept === phrase.hash ||
+        (kept === phrase.by && !isUnproven(phrase)) ||
+        (isNew && !isOfNewLogin(phrase));
       return holdAgain(userId, (phrase) => !isOnTrial(phrase) || isKept(phrase));
     },
 

@@ -226,7 +226,8 @@ test('who has forgotten the password gets a first recovery phrase without it, a 
     server.clock.now += hours * HOUR;
     assert.equal(await set(fields), expected);
   }
-  assert.equal(await set({ seedAuth: 'another phrase' }), '403 password-required');
+  assert.equal(await set({ seedAuth: 'another phrase' }), 200, 'the words of the first were lost');
+  assert.equal(await set({}), 200);
   for (const ahead of [-1, 1])
     assert.equal(
       await set({ madeAt: server.clock.now + ahead }),
@@ -236,6 +237,7 @@ test('who has forgotten the password gets a first recovery phrase without it, a 
   // Somebody may have held the device for a minute: its owner has a day to hear of it.
   for (const former of [undefined, token]) assert.equal(await recover(former), '403 phrase-too-new');
   server.clock.now += 25 * HOUR;
+  assert.equal(await set({ seedAuth: 'another phrase' }), '403 password-required');
   assert.equal(await recover(), 200);
 });
 
