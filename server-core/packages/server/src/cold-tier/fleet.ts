@@ -80,7 +80,11 @@ export function createOwnChunks(
       // Nodes without drives copy nothing to each other, and the first may stand on this very machine.
       if (isAlone(first)) {
         const others = fleet.keepers().filter((ep) => ep !== first.ep && !requests.isSilent(ep));
-        await putAt(others).catch(() => {});
+        // That node usually has a public address as well, and would be given the same chunk once more.
+        const isElsewhere = async (ep: string) =>
+          !(await chunks.have(id, { nodes: [ep], timeoutMs: HAVE_MS }).catch(() => true));
+        const areElsewhere = await Promise.all(others.map(isElsewhere));
+        await putAt(others.filter((_, at) => areElsewhere[at])).catch(() => {});
       }
       return first;
     },

@@ -123,10 +123,12 @@ for (const [drives, has] of [
   test(`a server's own chunk is on two disks, also where the first node has ${drives} drives`, async (t) => {
     const nodes = await Promise.all([0, 1, 2].map(() => startHubNode(t)));
     for (let n = 0; n < drives; n++) await nodes[0]?.worker();
-    const { coldTier } = await startWithDrive(
-      t,
-      nodes.map(({ url }) => url),
-    );
+    const urls = nodes.map(({ url }) => url);
+    // The first one as its own machine knows it, and by the address that it has for others.
+    const { coldTier } = await startWithDrive(t, [
+      String(urls[0]).replace('127.0.0.1', 'localhost'),
+      ...urls,
+    ]);
     const { id } = await coldTier.putChunk(randomBytes(1000));
     assert.deepEqual(await Promise.all(nodes.map(({ hub }) => hub.have(id))), has);
   });
