@@ -147,7 +147,10 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           return entry ? [{ id, entry, bytes: plain.slice(off, off + len) }] : [];
         });
         const chunk = await storePack(members);
-        if (isAlone(chunk)) {
+        // Files that never left this disk lose nothing. Else each run would send the pack once more, and throw it away.
+        const isHere = ([id]: readonly [string, unknown]) =>
+          storage.index.get(id)?.cold?.alone && storage.hasLocalFile(id);
+        if (isAlone(chunk) && !left.every(isHere)) {
           releases.abandon([chunk.id]);
           return false;
         }

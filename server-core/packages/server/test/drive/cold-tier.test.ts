@@ -140,6 +140,18 @@ test('a file stays here until the fleet has two copies, however much room is nee
   assert.equal(storage.isLocal('film'), false);
 });
 
+test('a pack that is mostly gone is made anew once, also where the fleet keeps one copy', async (t) => {
+  const node = await startHubNode(t);
+  const { storage, coldTier, clock } = await startWithDrive(t, [node.url]);
+  clock.now = Date.now();
+  for (const id of ['kept', 'gone', 'gone2']) storage.putRaw(id, randomBytes(1000));
+  clock.now += 3 * HOUR;
+  await coldTier.run();
+  for (const id of ['gone', 'gone2']) storage.remove(id);
+  for (let run = 0; run < 2; run++) await coldTier.run();
+  assert.deepEqual([coldTier.state().repacked, storage.isLocal('kept')], [1, true]);
+});
+
 test('no file leaves at the word of a node that nobody has named', async (t) => {
   // Its own address is on this machine, so that the others may be there too.
   const resolver = { [DOMAIN]: 'http://127.0.0.1:9' };
