@@ -123,7 +123,8 @@ const CHOICES = {
   unread: 'place > 0 AND read < ? AND bytes >= ?',
 };
 type Choice = keyof typeof CHOICES;
-const ORDER = { due: 'at', unread: 'read' };
+/** Those that are nowhere else come first: where the fleet has too few copies, more than one look takes stay here for good. */
+const ORDER = { due: 'place > 1, at', unread: 'read' };
 
 /** Reads as a map does, from the disk. */
 export class MediaIndex {
@@ -306,7 +307,9 @@ export class MediaIndex {
   /** The oldest first. */
   chosen(choice: Choice, values: readonly number[], limit: number) {
     this.#trySaving();
-    const text = `SELECT id, at, bytes, place FROM files WHERE ${CHOICES[choice]} ORDER BY ${ORDER[choice]} LIMIT ?`;
+    // Sorted by the index alone, or each file would be read.
+    const text = `SELECT id, at, bytes, place FROM files WHERE n IN (
+      SELECT n FROM files WHERE ${CHOICES[choice]} ORDER BY ${ORDER[choice]} LIMIT ?) ORDER BY ${ORDER[choice]}`;
     const rows = this.database.prepare(text).all(...values, limit);
     return rows.map(({ id, at, bytes, place }) => ({
       id: String(id),

@@ -132,6 +132,10 @@ test('a file stays here until the fleet has two copies, however much room is nee
     await coldTier.run();
     assert.deepEqual([storage.isLocal('film'), coldTier.state().coldCount], [true, 1]);
   }
+  storage.putRaw('photo', randomBytes(1000));
+  clock.now += HOUR;
+  const [next] = storage.groupDriveCandidates({ delayMs: 0, cacheGraceMs: 0, all: true, limit: 1 });
+  assert.equal(next?.id, 'photo', 'thousands that stay hold up no new one');
   storage.setMaxBytes(MIB / 2);
   assert.equal(storage.isLocal('film'), true);
   await node.worker();
