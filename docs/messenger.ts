@@ -574,8 +574,14 @@ async function messenger(
   async function takeBack(): Promise<void> {
     const password = prompt('Your password (empty: you have forgotten it)');
     // Who has lost his phone as well must get that out.
-    if (password === '' && confirm('All others out? Each needs the password to come back.'))
-      return void (await client.endOtherLogins());
+    if (password === '' && confirm('All others out? Each needs the password to come back.')) {
+      await client.endOtherLogins();
+      // Whoever has made a first phrase here, while the device lay there, would have the account tomorrow.
+      const words = await client.enableSeedRecovery().catch((error) => {
+        if (errorCode(error) !== 'password-required') throw error;
+      });
+      return words ? showPhrase(words) : undefined;
+    }
     const next = password && prompt('A new one');
     if (!password || !next) throw Object.assign(new Error(), { code: 'password-required' });
     await showPhrase(await client.takeBackAccount(password, next));

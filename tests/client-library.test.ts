@@ -561,8 +561,10 @@ test('the guide’s messenger works in a browser', {
 
   // He has lost his phone, and forgotten his password.
   tablet.on('dialog', (dialog) => dialog.accept(''));
+  const phraseIsMade = tablet.waitForRequest('**/seed-backup');
   await tablet.getByText('New password').click();
   await tab.getByText('Sign out').waitFor({ state: 'detached' });
+  await phraseIsMade;
   tablet.removeAllListeners('dialog');
   // It comes back to him.
   await signIn(tab, 'boris');
