@@ -1,5 +1,5 @@
 /** Wakes sleeping phones through their push distributors. A wake-up carries no content. */
-import { AppError, BoundedMap, refusal } from '@tarvesk/basics';
+import { AppError, BoundedMap, HOUR_MS, MINUTE_MS, refusal } from '@tarvesk/basics';
 import { type HttpClient, isPrivateLiteral } from '@tarvesk/platform';
 import { fieldsOf, listOf, MAX_ADDRESS, MAX_DEVICE_ID, parseJson } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
@@ -9,6 +9,8 @@ import type { HistoryEntry, Store } from '../store/index.ts';
 const MAX_DEVICES_PER_USER = 32;
 const WAKE_SPACING_MS = 4000;
 const WAKE_TIMEOUT_MS = 6000;
+/** After each wake-up that a distributor didn't take. One that is gone for good isn't asked for ever. */
+const AGAIN_MS = [MINUTE_MS, 10 * MINUTE_MS, HOUR_MS];
 const MAX_REPLY_BYTES = 64 * 1024;
 const MAX_KNOWN = 20_000;
 /** The endpoints of all users in one text, as older versions keep them. */
@@ -29,6 +31,8 @@ interface Call {
   isResting: boolean;
   /** It has to be woken even if it listens and has confirmed all. */
   isUrgent: boolean;
+  /** How many wake-ups in a row its distributor didn't take. */
+  failures: number;
 }
 
 interface PushWakeOptions {
@@ -110,9 +114,10 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     save(userId, new Map([...devices].slice(-MAX_DEVICES_PER_USER)));
   }
 
-  async function post(endpoint: string): Promise<void> {
+  /** False when the distributor may take it later. */
+  async function post(endpoint: string): Promise<boolean> {
     try {
-      await http.request({
+      const { status } = await http.request({
         url: endpoint,
         method: 'POST',
         headers: { 'content-type': 'text/plain' },
@@ -121,8 +126,9 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
         maxBytes: MAX_REPLY_BYTES,
         allowPrivate,
       });
+      return status < 500 && status !== 429;
     } catch {
-      // The device fetches its messages when it next starts by itself.
+      return false;
     }
   }
 
@@ -134,6 +140,7 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
       times: 0,
       isResting: false,
       isUrgent: false,
+      failures: 0,
     };
     calls.set(endpoint, Object.assign(call, news));
     if (call.isResting) return;
@@ -143,9 +150,19 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
     const isAsleep = !live.openDevices(userId).has(deviceId);
     const isMissing = isAsleep && confirmed < call.seq && call.times < most;
     if (!isMissing && !call.isUrgent) return;
+    const urgency = call.isUrgent && { isUrgent: true };
     Object.assign(call, { times: call.times + 1, isResting: true, isUrgent: false });
-    void post(endpoint);
-    afterRest(() => wake(userId, deviceId, endpoint, { isResting: false }));
+    void post(endpoint).then((isTaken) => {
+      const againMs = isTaken ? undefined : AGAIN_MS[call.failures];
+      call.failures = isTaken ? 0 : call.failures + 1;
+      if (againMs === undefined) return;
+      // Nobody may write for hours, and the phone would sleep on.
+      later(againMs, () => {
+        if (urgency || endpointsOf(userId).get(deviceId)?.endpoint === endpoint)
+          wake(userId, deviceId, endpoint, { times: 0, ...urgency });
+      });
+    });
+    later(WAKE_SPACING_MS, () => wake(userId, deviceId, endpoint, { isResting: false }));
   }
 
   /** For a new message. Devices with an open socket sleep on. */
@@ -159,7 +176,7 @@ export function createPushWake({ store, live, http, allowPrivate = false, now }:
    * already, it is woken again: its line may have broken before the texts came.
    */
   function wakeClosed(userId: string, deviceId: string): void {
-    afterRest(() => {
+    later(WAKE_SPACING_MS, () => {
       const device = endpointsOf(userId).get(deviceId);
       if (device) wake(userId, deviceId, device.endpoint, {}, 2);
     });
@@ -185,12 +202,12 @@ function checkEndpoint(endpoint: string, allowPrivate: boolean): void {
   if (!allowPrivate && isPrivateLiteral(url)) throw refusal('Некорректный endpoint');
 }
 
-function afterRest(work: () => void): void {
+function later(ms: number, work: () => void): void {
   setTimeout(() => {
     try {
       work();
     } catch {
       // The store has failed, or is closed: the next message wakes the device.
     }
-  }, WAKE_SPACING_MS).unref();
+  }, ms).unref();
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setImmediate as settled } from 'node:timers/promises';
 import type { HttpRequest } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { createPushWake } from '../../src/presence/index.ts';
@@ -80,6 +81,26 @@ test('a sleeping device is woken once for each message, without content and at m
   assert.deepEqual(woken(), ['a']);
   t.mock.timers.tick(8000);
   assert.deepEqual(woken(), [], 'it has been woken since its socket ended');
+});
+
+test('a phone is woken again after its distributor was down, unless it came by itself', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { store, registerPush, forgetPush, write, woken } = startWaking();
+  for (const device of ['a', 'b', 'c']) registerPush(BOB, device, `https://push.test/${device}`);
+  const wokenAfter = async (ms: number) => {
+    await settled();
+    t.mock.timers.tick(ms);
+    return woken();
+  };
+  const first = write();
+  assert.deepEqual(await wokenAfter(4000), ['a', 'b', 'c']);
+  store.ackDevice(BOB, 'b', first);
+  forgetPush(BOB, 'c');
+  assert.deepEqual(woken(), ['c'], 'a last time');
+  assert.deepEqual(await wokenAfter(56_000), ['a']);
+  assert.deepEqual(await wokenAfter(600_000), ['c', 'a'], 'that last time is owed as well');
+  assert.deepEqual(await wokenAfter(3_600_000), ['c', 'a']);
+  assert.deepEqual(await wokenAfter(3_600_000), [], 'a distributor that is gone for good');
 });
 
 test('of a warning every device hears, soon after a message too, and one that is signed out a last time', (t) => {
