@@ -91,6 +91,18 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     assert.deepEqual([...new Set(given.flat())], [3, 2, 1]);
   });
 
+  test('who comes by a link reads the names of sections where nothing is written yet', async (t) => {
+    const { owner, bob } = await people(t);
+    const { id } = await owner.client.createChannel('Канал');
+    await owner.client.setSectionsOn(id, true);
+    await owner.client.secCreate(id, { name: 'Новости' });
+    await bob.client.joinByLink(String((await owner.client.roomShare(id)).link));
+    await eventually(
+      () => bob.client.sectionsOf(id),
+      ([section]) => section?.name === 'Новости',
+    );
+  });
+
   test('a group shares one key, and who has left opens nothing that is written later', async (t) => {
     const { two, owner, ann, bob } = await people(t);
     const { id } = await owner.client.createGroup('Трое', { gk: true });

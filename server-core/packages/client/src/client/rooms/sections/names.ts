@@ -64,7 +64,10 @@ export function sectionNames(c: Client): SectionNameMembers & { rooms: SectionNa
     async sectionsOf(roomId, room) {
       const view = room ?? (await c.getRoom(roomId));
       await c.ensureChannelKeys(roomId);
-      return secList(view).map((section) => ({ ...section, name: c.secName(roomId, section) }));
+      const sections = secList(view).map((section) => ({ ...section, name: c.secName(roomId, section) }));
+      // There may be no text under the same key that would ask for it.
+      if (sections.some(({ name, meta }) => name === null && meta)) void c.requestChannelKeys(roomId);
+      return sections;
     },
 
     rooms: {
