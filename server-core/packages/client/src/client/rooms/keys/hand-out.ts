@@ -239,6 +239,13 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     return report;
   }
 
+  /** For this user's later devices. */
+  async function giveSelf(circle: Circle, epoch: number): Promise<number> {
+    const key = c.rooms.keys.get(circle.keyRoom, epoch) ?? '';
+    const target = await c.rooms.wrapTarget(c.userId);
+    return grant(circle, [await c.rooms.grantOf(c.userId, target, circle.keyRoom, epoch, key)]);
+  }
+
   /** A key that was made here, to all. */
   const giveFirst = (
     roomId: string,
@@ -249,6 +256,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     giveOnce(`${keyRoomOf(roomId, sec)} ${epoch}`, async () => {
       // Whoever has been removed in the meantime must not get it.
       const room = await c.getRoom(roomId);
+      // A channel's manager isn't among those whom the others' turn is for.
+      if (!opened && !sec && room.type === 'channel') await giveSelf(c.rooms.circleOf(roomId, sec), epoch);
       const report = await giveAll(room, sec, epoch, readersOf(room, sec), opened);
       if (report.granted > 0 || report.total === 0) c.ungivenKeys.delete(keyRoomOf(roomId, sec));
       return report;
@@ -291,7 +300,6 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
 
       async issueKey(roomId, sec, epoch, isRenewal = false) {
         const { keyRoom } = c.rooms.circleOf(roomId, sec);
-        c.ungivenKeys.add(keyRoom);
         await c.rooms.createKey(roomId, sec, epoch, isRenewal);
         void attempt(() => c.rooms.tellOwnDevices(keyRoom, [String(epoch)]));
         return giveFirst(roomId, sec, epoch, { isRenewal });
@@ -303,14 +311,11 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
 
       async createKey(roomId, sec, epoch, isRenewal = false) {
         const circle = c.rooms.circleOf(roomId, sec);
-        const key = c.rooms.keys.create(circle.keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
+        c.ungivenKeys.add(circle.keyRoom);
+        c.rooms.keys.create(circle.keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
         c._staleKeys.delete(circle.keyRoom);
         c.rooms.noteOwnKey(circle.keyRoom, epoch);
-        const giveSelf = async (): Promise<number> => {
-          const target = await c.rooms.wrapTarget(c.userId);
-          return grant(circle, [await c.rooms.grantOf(c.userId, target, circle.keyRoom, epoch, key)]);
-        };
-        if ((await giveSelf().catch(() => null)) !== 0) return;
+        if ((await giveSelf(circle, epoch).catch(() => null)) !== 0) return;
         // The answer had a wrong number: what is written under the newest key would be refused from now on.
         c.rooms.keys.drop(circle.keyRoom, epoch);
         c._staleKeys.add(circle.keyRoom);
