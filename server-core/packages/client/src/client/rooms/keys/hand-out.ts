@@ -256,7 +256,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     giveOnce(`${keyRoomOf(roomId, sec)} ${epoch}`, async () => {
       // Whoever has been removed in the meantime must not get it.
       const room = await c.getRoom(roomId);
-      // A channel's manager isn't among those whom the others' turn is for.
+      // In a channel its manager is left out below.
       if (!opened && !sec && room.type === 'channel') await giveSelf(c.rooms.circleOf(roomId, sec), epoch);
       const report = await giveAll(room, sec, epoch, readersOf(room, sec), opened);
       if (report.granted > 0 || report.total === 0) c.ungivenKeys.delete(keyRoomOf(roomId, sec));
