@@ -666,6 +666,7 @@ test('nothing is written under a new key before the others have got it, also whe
     else given.push(...listOf(fieldsOf(body).grants).map((grant) => fieldsOf(grant).userId));
     return { epoch: room.keyEpoch };
   };
+  client._get = async () => ({ missing: members.filter((userId) => !given.includes(userId)) });
   client.rooms.keys.create(ROOM, 1);
   await assert.rejects(client.rooms.groupKeyFor({ ...room, members }), /offline/);
   assert.ok(!given.includes(friend.userId));

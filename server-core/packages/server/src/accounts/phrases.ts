@@ -149,7 +149,7 @@ export function createPhrases(needs: Pick<Services, 'store' | 'now'>) {
       const isNew = typeof kept === 'number' && isWithin(WEEK_MS, kept);
       const isKept = (phrase: Phrase) =>
         kept === phrase.hash ||
-        (kept === phrase.by && !isUnproven(phrase)) ||
+        (kept === phrase.by && (!isUnproven(phrase) || phrase.cameBack?.by === kept)) ||
         (isNew && !isOfNewLogin(phrase));
       return holdAgain(userId, (phrase) => !isOnTrial(phrase) || isKept(phrase));
     },

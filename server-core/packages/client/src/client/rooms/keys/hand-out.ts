@@ -258,7 +258,9 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
       const room = await c.getRoom(roomId);
       // In a channel its manager is left out below.
       if (!opened && !sec && room.type === 'channel') await giveSelf(c.rooms.circleOf(roomId, sec), epoch);
-      const report = await giveAll(room, sec, epoch, readersOf(room, sec), opened);
+      const report = await (opened
+        ? giveAll(room, sec, epoch, readersOf(room, sec), opened)
+        : c.rooms.giveKey(room, sec));
       if (report.granted > 0 || report.total === 0) c.ungivenKeys.delete(keyRoomOf(roomId, sec));
       return report;
     });
