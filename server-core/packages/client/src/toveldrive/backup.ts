@@ -1,5 +1,5 @@
 /** Cuts data into sealed chunks, and puts it together again. Nodes see ciphertext only. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, inSlices } from '@tarvesk/basics';
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, concatBytes, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
@@ -57,10 +57,6 @@ async function putSealed(
   return { id, nonce: bytesToHex(nonce) };
 }
 
-function* slices(bytes: Uint8Array): Iterable<Uint8Array> {
-  for (let at = 0; at < bytes.length; at += SLICE_BYTES) yield bytes.subarray(at, at + SLICE_BYTES);
-}
-
 /** Only one window is in memory. */
 export async function putWindows(
   windows: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
@@ -70,7 +66,7 @@ export async function putWindows(
   const chunks: DriveChunk[] = [];
   let total = 0;
   for await (const window of windows) {
-    for (const bytes of slices(window))
+    for (const bytes of inSlices(window, SLICE_BYTES))
       chunks.push({ ...(await putSealed(bytes, key, putChunk, 'putChunk failed')), len: bytes.length });
     total += window.length;
   }

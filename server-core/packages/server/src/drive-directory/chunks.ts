@@ -1,7 +1,7 @@
 /** Chunks on the nodes of the drive fleet: whichever node has one, or takes one. */
 
 import { Readable } from 'node:stream';
-import { AppError, errorMessage, firstOf, KIB } from '@tarvesk/basics';
+import { AppError, errorMessage, firstOf, inSlices, KIB } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { chunkIdOf, DRIVE_TARGET, MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type HttpReply, isSuccess, jsonPost } from '@tarvesk/platform';
@@ -18,14 +18,10 @@ const PATIENCE_MS = 3000;
 const KNOCK_MS = 10_000;
 /** What each of many gets of a line that they share. */
 const SLOWEST_BYTES_A_MS = 8;
+/** Sent as one, a body seems to stand still on a TLS connection until all of it has left. */
 const PIECE = 64 * KIB;
 
 export const isChunkId = isHex64;
-
-/** Sent as one, a body seems to stand still on a TLS connection until all of it has left. */
-function* inPieces(bytes: Uint8Array): Generator<Uint8Array> {
-  for (let at = 0; at < bytes.length; at += PIECE) yield bytes.subarray(at, at + PIECE);
-}
 
 const noAnswer = () => new AppError('узлы недоступны', { status: 503 });
 
@@ -103,7 +99,7 @@ export function createFleetChunks(
       async function give(endpoint: string): Promise<HttpReply> {
         // A busy node lets a chunk wait for long. One that is gone looks the same, but answers nothing at all.
         await ask(endpoint, { path: '/drive/stat', timeoutMs: KNOCK_MS });
-        const body = Readable.from(inPieces(bytes));
+        const body = Readable.from(inSlices(bytes, PIECE));
         return ask(endpoint, { ...request, body, ...patience(endpoint, timeoutMs, bytes.length) });
       }
       const isSure = place && (place.isProven || nodes.includes(place.endpoint));

@@ -2,9 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AppError, MIB } from '@tarvesk/basics';
 import { chunkIdOf } from '@tarvesk/network';
-import type { HttpRequest } from '@tarvesk/platform';
+import type { HttpClient, HttpRequest } from '@tarvesk/platform';
 import { createFleetChunks } from '../../src/drive-directory/chunks.ts';
 import { createNodeRequests } from '../../src/drive-directory/node-requests.ts';
+
+function chunksOver(http: Pick<HttpClient, 'request'>, keepers: readonly string[] = []) {
+  const needs = { localNode: '', isLocalNodeGuessed: false, named: () => [], ownUrl: '', now: Date.now };
+  return createFleetChunks(createNodeRequests({ http, ...needs }), { keepers: () => [...keepers] });
+}
 
 test('a node on this machine that nobody has named is asked unless nothing runs there', async () => {
   const [localNode, other] = ['http://127.0.0.1:8820', 'https://node.example'];
@@ -32,15 +37,7 @@ test('a chunk for a busy node may wait for minutes, but not for one that is gone
       return { status: 200, headers: {}, body: Buffer.from(busy) };
     },
   };
-  const needs = {
-    http,
-    localNode: '',
-    isLocalNodeGuessed: false,
-    named: () => [],
-    ownUrl: '',
-    now: Date.now,
-  };
-  const chunks = createFleetChunks(createNodeRequests(needs), { keepers: () => [] });
+  const chunks = chunksOver(http);
   const options = { nodes: [gone, busy], owner: '', timeoutMs: 180_000, nobody: '' };
   const taken = await chunks.put(new Uint8Array(9), { ...options, read: ({ body }) => String(body) });
   assert.equal(taken, busy);
@@ -62,15 +59,7 @@ for (const [who, keepers, pauseMs, isWhole] of [
         return { status: 200, headers: {}, body: chunk };
       },
     };
-    const needs = {
-      http,
-      localNode: '',
-      isLocalNodeGuessed: false,
-      named: () => [],
-      ownUrl: '',
-      now: Date.now,
-    };
-    const chunks = createFleetChunks(createNodeRequests(needs), { keepers: () => [...keepers] });
+    const chunks = chunksOver(http, keepers);
     const options = { nodes: ['https://node.example'], timeoutMs: 20_000 };
     const read = () => true;
     const stored = chunks.put(new Uint8Array(2 * MIB), { ...options, owner: '', nobody: '', read });

@@ -71,11 +71,9 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { me, params } = context;
       const { sec, keyRoom, epoch } = open(context);
       if (!context.isPart) return NOT_IN;
-      const [after, before] = [numberOr(Number(params.after ?? -1), -1), numberOr(Number(params.before), 0)];
-      return ok({
-        ...(sec && { epoch }),
-        keys: store.getChannelKeys(keyRoom, me, after, before, asText(params.gaps)),
-      });
+      const [after, before] = [numberOr(Number(params.after), -1), numberOr(Number(params.before), 0)];
+      const keys = store.getChannelKeys(keyRoom, me, after, before, asText(params.gaps));
+      return ok({ ...(sec && { epoch }), keys });
     }),
 
     grant: keys((context) => {

@@ -175,7 +175,8 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
     const held = await c.rooms.shareableKeys(room, sec);
     const keys = held.filter(([name]) => (sec ? Number(name) <= epoch : Number(name) === epoch));
     // Who had the last one has the older ones as well: those of years are megabytes, for which the next text would wait.
-    const lacking = sec && opened && new Set(await circle.missing(epoch - 1).catch(() => readers));
+    const lacking = new Set(sec && opened ? await circle.missing(epoch - 1).catch(() => readers) : readers);
+    const newest = keys.filter(([name]) => Number(name) === epoch);
     // A channel's manager counts only the others.
     const users = readers.filter((user) => !isChannel || user !== c.userId);
     const maxAgeMs = opened?.isRenewal ? 0 : RECENT_MS;
@@ -192,8 +193,7 @@ export function handingOut(c: Client): HandOutMembers & { rooms: HandOut } {
         const target = await targetOf(userId, maxAgeMs, told);
         // Only channels have readers from before identity keys.
         if (!target.identityKey && !isChannel) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
-        const due = lacking && !lacking.has(userId) ? keys.filter(([name]) => Number(name) === epoch) : keys;
-        return await wrapAll(circle, userId, target, due, opened && epoch);
+        return await wrapAll(circle, userId, target, lacking.has(userId) ? keys : newest, opened && epoch);
       } catch (error) {
         fail(userId, errorMessage(error));
         return [];

@@ -142,7 +142,7 @@ export function keyStore(c: Client): KeyStore {
     lacks,
     newestRun(keyRoom) {
       const isHeld = (epoch: number): boolean => epoch > 0 && !lacks(keyRoom, epoch);
-      const after = Number(Object.keys(hexesOf(keyRoom)).at(-1));
+      const after = Number(Object.keys(rooms.get(keyRoom) ?? {}).at(-1));
       if (!isHeld(after)) return {};
       let before = after;
       // Some stay missing for good.
