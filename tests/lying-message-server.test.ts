@@ -91,16 +91,17 @@ async function world(t: TestContext) {
     return wordsOf(events);
   }
 
-  /** The envelopes that an action sends, as their recipient gets them. */
+  /** The envelopes that an action sends, as their recipient gets them, without the greetings of a repair that runs beside it. */
   async function sentBy({ client }: { client: TarveskClient }, act: () => Promise<unknown>): Promise<Json[]> {
     liar.requests.length = 0;
     await act();
-    return liar.requests.flatMap(({ route, body }) => {
+    const sent = liar.requests.flatMap(({ route, body }) => {
       const { envelopes, msgId, ...envelope } = route === 'send' || route === 'edit' ? JSON.parse(body) : {};
       if (route === 'edit')
         return envelopes.map((edit: Json) => ({ ...edit, msgId, from: client.userId, edit: true }));
       return route === 'send' ? [{ ...envelope, msgId, from: client.userId }] : [];
     });
+    return sent.filter(({ kind }) => kind !== 'hs');
   }
   return { liar, person, shows, sentBy, replaceBob, sentAsBob };
 }
