@@ -91,7 +91,7 @@ async function world(t: TestContext) {
     return wordsOf(events);
   }
 
-  /** The envelopes that an action sends, as their recipient gets them, without the greetings of a repair that runs beside it. */
+  /** The envelopes that an action sends, as their recipient gets them, without what repairs send beside it. */
   async function sentBy({ client }: { client: TarveskClient }, act: () => Promise<unknown>): Promise<Json[]> {
     liar.requests.length = 0;
     await act();
@@ -101,7 +101,7 @@ async function world(t: TestContext) {
         return envelopes.map((edit: Json) => ({ ...edit, msgId, from: client.userId, edit: true }));
       return route === 'send' ? [{ ...envelope, msgId, from: client.userId }] : [];
     });
-    return sent.filter(({ kind }) => kind !== 'hs');
+    return sent.filter(({ kind }) => kind !== 'hs' && kind !== 'ek-request');
   }
   return { liar, person, shows, sentBy, replaceBob, sentAsBob };
 }
@@ -176,7 +176,8 @@ test('nobody writes in the name of the user, or of a verified contact', async (t
   const forgedNote = [{ ...own, payload }];
   assert.deepEqual(await shows(alice, { messages: forgedNote, edits: forgedNote }), []);
 
-  const [copy] = await sentBy(alice, () => alice.client.resyncSentCopy(BOB, { id: 'm1', text: 'yes' }));
+  const copies = await sentBy(alice, () => alice.client.resyncSentCopy(BOB, { id: 'm1', text: 'yes' }));
+  const copy = copies.find(({ msgId }) => msgId === 'm1');
   const elsewhere = { ...copy, fromDevice: 'a2' };
   assert.deepEqual(await shows(alice, { messages: [elsewhere] }), ['sync-sent']);
   assert.deepEqual(await shows(alice, { messages: [{ ...elsewhere, msgId: 'm2' }] }), [], 'once more');
@@ -407,7 +408,10 @@ test('a new device gives nobody in the name of a contact what older ones have wr
   const { liar, person, shows, sentBy, replaceBob } = await world(t);
   const [alice, bob] = await Promise.all([person(ALICE), person(BOB)]);
   const sts = Date.now() - 3_600_000;
-  const sent = await sentBy(alice, () => alice.client.sendTextWithId(BOB, 'm1', 'old secret'));
+  const sent = await sentBy(alice, async () => {
+    await alice.client.sendTextWithId(BOB, 'm1', 'old secret');
+    await alice.client.epoch.tellMine(alice.client.ek.mine);
+  });
   const keys = sent.filter(({ selfsync, msgId }) => selfsync && msgId !== 'm1');
   const id = Object(sent.find(({ ek }) => ek)?.ek).id;
   assert.ok(id);
