@@ -77,9 +77,9 @@ test('looks at a line that is just being opened open no further one', async (t) 
   for (let looks = 0; looks < 3; looks++) client.pokeConnection();
   await connecting;
   client.pokeConnection();
-  await until(() => client.connState().online);
-  assert.equal(urls.length, 1);
-  assert.equal(paths.filter((path) => path.startsWith('privacy')).length, 1);
+  const started = () => paths.filter((path) => path.startsWith('privacy')).length;
+  await until(() => client.connState().online && started() > 0);
+  assert.deepEqual([urls.length, started()], [1, 1]);
 });
 
 test('what belongs to a connection ends with it and is made anew with the next', async (t) => {

@@ -97,7 +97,11 @@ test('while every node refuses nothing counts as delivered, and it goes out in o
   const { clock, nodes, home, peer, bob, block } = await twoServers(t);
   block();
   for (const node of nodes) node.behave('full');
-  for (const id of ['1', '2', '3']) assert.equal((await home.deliver(letter(id))).queued, true);
+  for (const id of ['1', '2', '3']) {
+    // They are handed on in the order in which they were signed.
+    clock.now++;
+    assert.equal((await home.deliver(letter(id))).queued, true);
+  }
   for (const node of nodes) node.behave('honest');
   clock.now += 20_000;
   await home.drainOutbox();
@@ -166,6 +170,7 @@ test('what nodes have lost is placed anew, and goes directly when the path is ba
   block();
   for (const node of nodes) node.behave('forgetful');
   await home.deliver(letter('1'));
+  clock.now++;
   await home.deliver(letter('2'));
   assert.deepEqual([await poll(peer), outboxOf(home.store).length], [0, 0]);
   for (const node of nodes) node.behave('honest');

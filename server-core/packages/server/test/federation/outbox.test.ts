@@ -390,11 +390,13 @@ test('whoever writes what another server takes slowly holds up himself alone', a
   const taken: string[] = [];
   const peer = await serve(t, (req, res) => {
     if (req.method === 'GET') return void res.end('{}');
-    void json(req).then((body) => {
+    const take = (body: unknown) => {
       const { from, msgId } = body as { from: string; msgId: string };
       if (from !== 'eve:home.test') res.end('{}');
       taken.push(msgId);
-    });
+    };
+    // The last ones are broken off at the end.
+    void json(req).then(take, () => {});
   });
   const fromEve = (n: number) => home.deliver({ ...letter(`eve${n}`), from: 'eve:home.test' });
 
@@ -403,7 +405,7 @@ test('whoever writes what another server takes slowly holds up himself alone', a
   for (const msgId of ['1', '2']) await home.deliver(letter(msgId));
   network.resolver['peer.test'] = peer;
   void home.drainOutbox();
-  await until(() => taken.includes('2'));
+  await until(() => taken.length > 2);
   assert.deepEqual(taken.toSorted(), ['1', '2', 'eve0'], 'what has waited');
 
   for (let n = 0; n < 30; n++) void fromEve(100 + n);
