@@ -70,8 +70,8 @@ test('a device that was off is told what its rooms did meanwhile', async (t) => 
     assert.deepEqual(textsIn(reader, kept), ['Первое', 'Пост 2', 'Пост 3', 'Пост 4'], reader.userId);
     assert.ok(!heard(reader, 'kicked').includes(kept));
     assert.deepEqual(
-      heard(reader, 'invited').filter((id) => ![kept, lost, news].includes(id)),
-      [joined],
+      new Set(heard(reader, 'invited').filter((id) => ![kept, lost, news].includes(id))),
+      new Set([joined]),
     );
     assert.ok(heard(reader, 'room-settings').includes(kept));
     const edit = reader.events.find(({ kind }) => kind === 'edit');

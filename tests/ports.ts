@@ -64,9 +64,15 @@ export async function listen(server: Server): Promise<number> {
   return address.port;
 }
 
-/** An HTTP server that ends with the test; gives its address. */
+/** An HTTP server that ends with the test, whatever it is answering then; gives its address. */
 export async function serve(t: { after(end: () => void): void }, answer: RequestListener): Promise<string> {
-  const server = createHttpServer(answer);
+  const server = createHttpServer(async (req, res) => {
+    try {
+      await answer(req, res);
+    } catch {
+      res.destroy();
+    }
+  });
   t.after(() => server.close().closeAllConnections());
   return `http://127.0.0.1:${await listen(server)}`;
 }

@@ -45,7 +45,7 @@ test('sides that reach different relays of the list hear each other, also after 
   const boris = await leg([DEAD, second.url]);
   assert.deepEqual([anna.call.relayUsed, boris.call.relayUsed], [first.url, second.url]);
   await until(() => anna.call.transportInfo().relayLinks === 2);
-  assert.deepEqual(second.joins[0], { callId: 'c1', ticket: 'permit' });
+  assert.deepEqual(await until(() => second.joins[0]), { callId: 'c1', ticket: 'permit' });
 
   // What is said before the other side has joined is lost.
   const say = (from: Call, to: { heard: string[] }) => {
@@ -98,9 +98,9 @@ test('a change of network is noticed within eight seconds, while it rings and wh
 
   const joins = relay.joins.length;
   for (let second = 0; second < 60; second += 2) {
-    const { rawIn } = anna.call;
+    const before = [anna, boris].map(({ call }) => ({ call, rawIn: call.rawIn }));
     pass(2000);
-    await until(() => anna.call.rawIn > rawIn);
+    await until(() => before.every(({ call, rawIn }) => call.rawIn > rawIn));
   }
   assert.equal(relay.joins.length, joins, 'a muted side is still there');
   relay.silence();
@@ -118,6 +118,7 @@ test('a leg takes only what the other side sealed, and tells a keyframe request 
     onCtrl: (payload) => control.push(Buffer.from(payload).toString('hex')),
   });
   const stranger = await leg([relay.url], { mediaKey: randomBytes(32) });
+  await until(() => relay.joins.length === 3);
   stranger.call.sendMedia(speech('чужой'));
   anna.call.sendMedia(speech('свой'));
   anna.call.requestKeyframe();

@@ -67,8 +67,11 @@ test('a call is offered, taken and ended, and the legs meet where the caller is'
   });
   t.after(() => taken.hangup());
   assert.equal((await next(anna)).call.event, 'answer');
-  call.sendMedia(Buffer.from('алло'));
-  await until(() => heard.length > 0);
+  // What is said before the other side has joined is lost.
+  await until(() => {
+    call.sendMedia(Buffer.from('алло'));
+    return heard.length > 0;
+  });
   await anna.hangupCall(BORIS, callId);
   assert.equal((await next(boris)).call.event, 'hangup');
   assert.ok(call.hasEnded && taken.hasEnded);
