@@ -356,12 +356,9 @@ test('news of a quiet room does not wait behind that of a busy one', async (t) =
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test');
   const told: string[] = [];
-  network.resolver['peer.test'] = await serve(t, (req, res) => {
-    if (req.method === 'GET') return void res.end('{}');
-    void json(req).then((body) => {
-      told.push((body as { ev: { roomId: string } }).ev.roomId);
-      res.end('{}');
-    });
+  network.resolver['peer.test'] = await serve(t, async (req, res) => {
+    if (req.method === 'POST') told.push(((await json(req)) as { ev: { roomId: string } }).ev.roomId);
+    res.end('{}');
   });
   const [busy, quiet] = [`!${'b'.repeat(16)}:home.test`, `!${'a'.repeat(16)}:home.test`];
   home.store._tx(() => {
@@ -388,15 +385,11 @@ test('whoever writes what another server takes slowly holds up himself alone', a
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { patienceMs: PATIENCE_MS });
   const taken: string[] = [];
-  const peer = await serve(t, (req, res) => {
+  const peer = await serve(t, async (req, res) => {
     if (req.method === 'GET') return void res.end('{}');
-    const take = (body: unknown) => {
-      const { from, msgId } = body as { from: string; msgId: string };
-      if (from !== 'eve:home.test') res.end('{}');
-      taken.push(msgId);
-    };
-    // The last ones are broken off at the end.
-    void json(req).then(take, () => {});
+    const { from, msgId } = (await json(req)) as { from: string; msgId: string };
+    if (from !== 'eve:home.test') res.end('{}');
+    taken.push(msgId);
   });
   const fromEve = (n: number) => home.deliver({ ...letter(`eve${n}`), from: 'eve:home.test' });
 
@@ -416,12 +409,10 @@ test('whose refused requests take long to send, rests before the next try, and n
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test');
   let tried: string[] = [];
-  network.resolver['peer.test'] = await serve(t, (req, res) => {
+  network.resolver['peer.test'] = await serve(t, async (req, res) => {
     if (req.method === 'GET') return void res.end('{}');
-    void json(req).then((body) => {
-      tried.push((body as { from: string }).from);
-      res.writeHead(500).end('{}');
-    });
+    tried.push(((await json(req)) as { from: string }).from);
+    res.writeHead(500).end('{}');
   });
   for (const from of ['ann:home.test', 'eve:home.test']) await home.deliver({ ...letter('1'), from });
   let user = 0;
