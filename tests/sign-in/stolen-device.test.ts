@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
-import { until } from '../patience.ts';
 import { DAY, HOUR, PASSWORD, startWorld } from './account.ts';
 
 const isIn = (client: TarveskClient): Promise<boolean> =>
@@ -108,34 +107,6 @@ test('a computer at work is signed out from the phone each evening', async (t) =
     clock.ahead += 15 * HOUR;
   }
 });
-
-for (const [how, password] of [
-  ['', PASSWORD],
-  [' by a new password', 'a new password'],
-] as const)
-  test(`who was thrown out${how} is out again after a restore, and who has signed in since stays`, async (t) => {
-    const { clock, server, device, signIn, phone } = await startWorld(t);
-    const { store } = server;
-    const laptop = await signIn('laptop');
-    await laptop.publishDevice();
-    const { token = '', userId } = phone;
-    const copied = store.getToken(token);
-    // Clients go by the date of the answers.
-    const copiedAt = Date.now() - 60_000;
-    clock.ahead += 25 * HOUR;
-    await (how ? laptop.changePassword(PASSWORD, password) : laptop.endOtherLogins());
-    assert.equal(await isIn(phone), false);
-
-    store.putToken(String(token), userId, copied && { ...copied, login: '', heard: 0 });
-    store._p('UPDATE tokens SET signedInAt = 1 WHERE deviceId = ?').run('phone');
-    store._meta('restored', JSON.stringify([[copiedAt, copiedAt + DAY]]));
-    const tablet = await device('tablet');
-    await tablet.login(password);
-    assert.equal(await isIn(phone), true);
-    await laptop.publishDevice();
-    await until(async () => !(await isIn(phone)), 'the end of the stolen phone');
-    assert.equal(await isIn(tablet), true);
-  });
 
 for (const [answer, act] of [
   [

@@ -433,27 +433,6 @@ test('who has a copy of what a device has stored is thrown out by that device', 
   assert.equal(server.store.getToken(phone.token)?.deviceId, 'phone');
 });
 
-test('a new phrase whose answer was lost holds, and what comes late replaces no newer one', async (t) => {
-  const { clock, device, signIn, phone, phrase } = await startWorld(t);
-  const laptop = await signIn('laptop');
-  clock.ahead += DAY;
-  const post = phone._post;
-  const noAnswer = () => Promise.reject(Object.assign(new Error('no answer'), { code: 'timeout' }));
-  const opens = async (words: string) => (await device('new')).recoverBySeed(words, PASSWORD);
-
-  phone._post = noAnswer;
-  const late = await phone.enableSeedRecovery(PASSWORD);
-  const newer = await laptop.enableSeedRecovery(PASSWORD);
-  phone._post = post;
-  await phone.duties.do('requests');
-  await assert.rejects(opens(late), { code: 'wrong-phrase' });
-
-  phone._post = (...request) => post(...request).then(noAnswer);
-  const held = await phone.enableSeedRecovery(PASSWORD);
-  for (const former of [newer, phrase]) await assert.rejects(opens(former), { code: 'wrong-phrase' });
-  await opens(held);
-});
-
 test('an account of the old form moves to the new one at its next sign-in, and keeps its keys', async (t) => {
   const { device, signIn, phone } = await startWorld(t, { isOldForm: true });
   await assert.rejects(signIn('careful'), { code: 'password-would-travel' });

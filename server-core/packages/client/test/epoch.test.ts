@@ -555,22 +555,6 @@ test('a new device restores the backup and never writes over one that it has not
   assert.equal(stranger.epoch.backupBlob(), null, 'no key of the account would ever open it');
 });
 
-test('after a restore of the homeserver the backup holds contacts’ keys that only the history had', async () => {
-  const { server, anna } = await annaAndBob();
-  await anna.epoch.ensure();
-  const now = anna.epoch.now();
-  const [first, second] = [key(now), key(now + 1)];
-  anna.epoch.addPeer(BOB, [first]);
-  await anna.epoch.storeBackup();
-  anna.epoch.addPeer(BOB, [second]);
-  await anna.net.sayAgain([[now - 1, now + 1]]);
-  await anna.epoch.storeBackup();
-  const phone = await server.device(ANNA, 'a2', anna);
-  readOnly(phone);
-  await phone.epoch.restoreBackup();
-  assert.deepEqual(Object.keys(phone.ek.peers[BOB] ?? {}), [first.id, second.id]);
-});
-
 test('a comparison comes back to an older copy of the state, also of the account’s only device', async () => {
   const { anna } = await annaAndBob();
   await anna.epoch.start();

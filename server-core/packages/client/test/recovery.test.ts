@@ -84,39 +84,3 @@ test('a key backup that the homeserver did not take after a recovery is stored l
   assert.equal((await next.login('new password')).keysRestored, true);
   assert.equal(next.fingerprint, lost.fingerprint);
 });
-
-test('a new phrase without an answer is shown, and sent until the homeserver takes or refuses it', async (t) => {
-  const server = await homeserver(t);
-  const device = await server.device();
-  const told: string[] = [];
-  device.link.onEvent = (event) => void (event.kind === 'account' && told.push(event.event));
-  await device.register(PASSWORD);
-  const isHeld = (phrase: string) =>
-    server.accounts.get(userId)?.seed?.seedAuth === device.account.seedAuth(phrase);
-
-  server.faults.set('seed-backup', [502, 502, 502]);
-  const [older, newer] = [
-    await device.enableSeedRecovery(PASSWORD),
-    await device.enableSeedRecovery(PASSWORD),
-  ];
-  assert.deepEqual([isHeld(older), isHeld(newer)], [false, false]);
-  await device.duties.do('requests');
-  await device.duties.do('requests');
-  assert.equal(isHeld(newer), true);
-
-  server.faults.set('seed-backup', [502, 401]);
-  await device.enableSeedRecovery(PASSWORD);
-  await device.duties.do('requests');
-  assert.deepEqual([told, device.unsent], [['phrase-refused'], []]);
-
-  await device.enableSeedRecovery(PASSWORD);
-  const now = device.nowMs();
-  server.faults.set('seed-backup', [400, 400, 400]);
-  const { onEvent } = device.link;
-  delete device.link.onEvent;
-  await device.net.sayAgain([[now - 10_000, now + 10_000]]);
-  await device.duties.do('requests');
-  Object.assign(device.link, { onEvent });
-  await device.duties.do('requests');
-  assert.deepEqual([told.length, device.unsent], [2, []], 'a restore of the homeserver has undone it');
-});

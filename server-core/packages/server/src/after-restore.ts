@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { lockDataFolder } from '@tarvesk/platform';
 import { runCommand } from './runtime/command.ts';
-import { assertWholeCopy, prepareRestored, Store, toDoAgain } from './store/index.ts';
+import { assertWholeCopy, prepareRestored, Store } from './store/index.ts';
 
 const HELP = `
 npm run after-restore БАЗА
@@ -20,9 +20,8 @@ await runCommand(HELP, {}, (_, [path]) => {
   const unlock = lockDataFolder(dirname(path));
   assertWholeCopy(path);
   const store = new Store(path);
-  const toDo = toDoAgain(store, prepareRestored(store));
+  prepareRestored(store);
   store.close();
   unlock();
   console.log(`${path}: новые сообщения получат номера выше всех прежних, сервер можно запускать`);
-  console.log(toDo);
 });

@@ -10,6 +10,5 @@ export * from './limits.ts';
 export * from './passing.ts';
 export * from './paths.ts';
 export * from './queues.ts';
-export * from './restores.ts';
 export * from './retention.ts';
 export * from './times.ts';

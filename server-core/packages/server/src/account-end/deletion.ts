@@ -4,7 +4,7 @@ import { type AccountWarning, asText, fieldsOf } from '@tarvesk/wire';
 import { leaveSites } from '../accounts/end-others.ts';
 import { assertSettled, isSettled } from '../accounts/settled-login.ts';
 import { warnDevices } from '../accounts/warn-devices.ts';
-import { endOfWait, type PendingDeletion, restoredAt } from '../store/index.ts';
+import type { PendingDeletion } from '../store/index.ts';
 import type { Admins } from './admins.ts';
 import type { AccountCloser } from './close.ts';
 import { type RoomHandover, readRemoteRooms } from './rooms.ts';
@@ -53,21 +53,6 @@ export function createDeletion(needs: DeletionNeeds) {
       warnDevices(needs, userId, warning);
     });
   }
-
-  /** Time off doesn't count. Whoever had taken his request back before a restore has all the time again. */
-  function putOff(): void {
-    const restored = restoredAt(store);
-    // A clock that was ahead at the restore must not put it off again and again.
-    const goesOnAt = Math.max(now(), restored);
-    for (const userId of store.dueDeletions(Number.MAX_SAFE_INTEGER)) {
-      const { requestedAt = 0, at = 0, ...plan } = pendingOf(userId) ?? {};
-      const waitMs = at - requestedAt;
-      const dueAt = requestedAt < restored ? goesOnAt + waitMs : endOfWait(store, requestedAt, waitMs);
-      const deletion = { ...plan, requestedAt: goesOnAt, at: dueAt };
-      if (dueAt > at) change(userId, deletion, { event: 'deleting', deleteAt: dueAt });
-    }
-  }
-  putOff();
 
   /** A request taken back, or made anew for later, must not be carried out; nor may an ended account end again. */
   function isWanted(userId: string): boolean {
@@ -191,7 +176,6 @@ export function createDeletion(needs: DeletionNeeds) {
 
     /** Deletes the accounts whose time has come, and ends what a crash interrupted. */
     async runAccountDeletions() {
-      putOff();
       for (const userId of store.dueDeletions(now())) {
         // The request stays, and the next run tries again.
         const report = (error: unknown) => log(`удаление аккаунта ${userId}: ${errorMessage(error)}`);

@@ -18,7 +18,6 @@ import { peerPays } from '../accounts/intake.ts';
 import { createOvertaken, type Sent } from '../federation/index.ts';
 import { isBarred, NOT_IN_ROOM } from '../messages/room-right.ts';
 import type { Services } from '../services.ts';
-import { restoredAt } from '../store/index.ts';
 import { assertRoutable } from './routing-fields.ts';
 
 /** What the other homeserver is told; what it may not do is an error with a status. */
@@ -201,16 +200,13 @@ export function createFromPeers(services: Services) {
         await store._together(() => store.pushKeyReq(to, { roomId, from }, origin));
       }
       const roomId = String(ev.roomId);
-      const place = store.awayPlace(to, roomId);
       if (ev.type === 'kicked') {
+        const place = store.awayPlace(to, roomId);
         store.setAwayPlace(to, roomId, null);
         store.forgetInvite(to, roomId);
         // Who has left by himself knows it. Of the others one device may have asked before, and the rest know nothing yet.
         if (place === 'left') return DONE;
       }
-      // Invited after the copy that was restored here, he would never hear of it. His devices ask the room's home whether he is in.
-      else if (!place && restoredAt(store) > 0 && !delivery.recipientGone(to))
-        store.setAwayPlace(to, roomId, 'in');
       live.notifyEvent(to, ev as RealtimeFrame);
       if (ev.type === 'channel-post') delivered.bumpDelivered();
       return DONE;

@@ -2,7 +2,6 @@
 import { errorMessage, joinedAfresh, within } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { keepSet, keptMedia } from '../rooms/index.ts';
-import { isHearingAgain } from '../store/index.ts';
 import type { PruningParts } from './periods.ts';
 import type { RoomJournals } from './room-journals.ts';
 
@@ -89,7 +88,6 @@ export function createPruneAll(needs: PruneNeeds) {
 
   async function pass(): Promise<PruneCounts> {
     counts = { ...NOTHING };
-    if (isHearingAgain(store, now())) return counts;
     const rooms = timedRooms();
     await remove(() => store.pruneChats(periods.secondsOf), 'history');
     await remove(() => store.pruneRoomCopies(rooms, roomPeriod), 'history');

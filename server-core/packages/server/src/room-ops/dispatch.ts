@@ -13,7 +13,6 @@ import {
   type RoomRead,
   refuse,
 } from './context.ts';
-import { noteWord } from './latest-word.ts';
 import { operationsOf } from './operations/index.ts';
 import { createSectionKeysDue } from './section-keys-due.ts';
 
@@ -70,9 +69,7 @@ export function createDispatch(needs: RoomOpNeeds) {
       store._together(() => {
         if (share) intake[share].assertRoom(payerOf(rules, me));
         try {
-          const context = open();
-          noteWord(needs, op, context);
-          return notingSectionKeysDue(op, context, run);
+          return notingSectionKeysDue(op, open(), run);
         } catch (error) {
           if (error instanceof Refusal) return refusalIn(error);
           // What the store doesn't take: the change is taken back.

@@ -72,8 +72,6 @@ export interface RoomRecord {
   avatar?: RoomAvatar | null;
   bg?: RoomBackground | null;
   moderators?: string[];
-  /** When each subject was last spoken of since a restore. Earlier versions read of it when admins were named. */
-  rolesAt?: Record<string, number>;
   /** May edit every journal post at any time. */
   editors?: string[];
   banned?: string[];

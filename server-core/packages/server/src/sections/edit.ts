@@ -1,16 +1,7 @@
 /** Making, changing, moving and deleting sections. Who may do so is decided by the operations that call this. */
 
 import { AppError } from '@tarvesk/basics';
-import {
-  SEC_DEPTH,
-  SEC_ROLES,
-  secById,
-  secDepth,
-  secOpen,
-  secSubtree,
-  sectionAdmits,
-  sectionsOn,
-} from '@tarvesk/client/room-rights';
+import { SEC_DEPTH, secById, secDepth, secOpen, secSubtree, sectionsOn } from '@tarvesk/client/room-rights';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import type { Fields } from '@tarvesk/wire';
 import type { RoomRecord } from '../rooms/index.ts';
@@ -88,24 +79,15 @@ function moveSection(room: RoomRecord, section: SectionRecord, target: unknown):
   }
 }
 
-function setRule(room: RoomRecord, section: SectionRecord, given: unknown, now: number): void {
-  const { rule: before, ruledAt = {} } = section;
-  const known = new Set<string>([before?.minRole ?? 'member', ...(before?.allow ?? [])]);
-  const rule = cleanRule(room, given);
-  const timeOf = (name: string) => (known.has(name) ? (ruledAt[name] ?? 0) : now);
-  section.rule = rule;
-  section.ruledAt = Object.fromEntries([rule.minRole, ...rule.allow].map((name) => [name, timeOf(name)]));
-}
-
 /** A key that is present counts, even with null: `rule` null opens the section, `parentId` null moves it to the top. */
-export function updateSection(room: RoomRecord, id: unknown, patch: Fields, now = 0): SectionRecord {
+export function updateSection(room: RoomRecord, id: unknown, patch: Fields): SectionRecord {
   const section = existing(room, id, NO_SECTION);
   if ('meta' in patch) {
     const meta = cleanMeta(patch.meta);
     if (!meta) throw new AppError('Неверное название');
     section.meta = meta;
   }
-  if ('rule' in patch) setRule(room, section, patch.rule, now);
+  if ('rule' in patch) section.rule = cleanRule(room, patch.rule);
   if ('owners' in patch) {
     const owners = cleanOwners(room, patch.owners);
     if (owners.length > 0) section.owners = owners;
@@ -119,29 +101,6 @@ export function updateSection(room: RoomRecord, id: unknown, patch: Fields, now 
   if ('order' in patch && Number.isFinite(Number(patch.order))) section.order = Number(patch.order);
   if ('parentId' in patch) moveSection(room, section, patch.parentId);
   return section;
-}
-
-/**
- * Says a rule of that time again after a restore: who reads there passes both, since another device may have shut out more
- * meanwhile, or was let in later.
- */
-export function repeatRule(room: RoomRecord, id: unknown, again: unknown, at: number): void {
-  const section = existing(room, id, NO_SECTION);
-  const rule = cleanRule(room, again);
-  const { minRole = 'member', allow = [] } = section.rule ?? {};
-  const isLater = (name: string): boolean => (section.ruledAt?.[name] ?? 0) > at;
-  const isAdmitted = sectionAdmits(room, section.id);
-  section.rule = rule;
-  const isAdmittedAgain = sectionAdmits(room, section.id);
-  section.rule = {
-    minRole:
-      isLater(minRole) || SEC_ROLES.indexOf(minRole) > SEC_ROLES.indexOf(rule.minRole)
-        ? minRole
-        : rule.minRole,
-    allow: [...new Set([...allow, ...rule.allow])].filter(
-      (user) => isAdmitted(user) && (isLater(user) || isAdmittedAgain(user)),
-    ),
-  };
 }
 
 /** Who is out of the room reads and owns none of its sections. An empty list of owners would let everybody write. */

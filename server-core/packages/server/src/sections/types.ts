@@ -16,8 +16,6 @@ export interface SectionRecord {
   parentId: string | null;
   meta: Sealed;
   rule?: SectionRule;
-  /** When its role, and each user of its list, came into the rule. */
-  ruledAt?: Record<string, number>;
   /** The current epoch of the section's own key; it matters while the section is closed. */
   keyEpoch?: number;
   /** A new key epoch is due before the next post. */

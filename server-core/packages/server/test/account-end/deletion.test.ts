@@ -9,7 +9,6 @@ import { accountRoutes } from '../../src/http/accounts/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { chatNamed } from '../../src/storage/index.ts';
-import { noteTime } from '../../src/store/index.ts';
 import { DOMAIN, PASSWORD, startFixture } from '../http/fixture.ts';
 import { historyOf } from '../store/reading.ts';
 
@@ -345,31 +344,4 @@ test('an administrator removes users, but never the last administrator', async (
   assert.deepEqual(remoteOps, ['get', 'leave'], 'nobody has named the rooms on other servers');
   assert.equal(server.store.getAccount(shutOut)?.deletion, null, 'a thief may have done it in his name');
   assert.equal(await outcome(post('account/delete', root.token, { password: PASSWORD })), '409 last-admin');
-});
-
-test('while the server is off or asleep for days nobody’s week goes on, since he could not take his request back', async () => {
-  const { store, clock, services } = server;
-  const { userId } = server.user('undecided');
-  store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
-  const { runAccountDeletions } = createAccountEnd(services);
-  for (const [step, days] of [0.5, 14, 14, 1, 1, 1, 1, 1, 1, 0.5].entries()) {
-    noteTime(store, clock.now);
-    clock.now += days * DAY;
-    await runAccountDeletions();
-    assert.equal(store.getTombstone(userId)?.reason, step === 9 ? 'self' : undefined);
-  }
-});
-
-test('after a restore a request is put off once, also when the clock was ahead then', async () => {
-  const { store, clock, services } = server;
-  const { userId } = server.user('restored');
-  store._updateAccount(userId, { deletion: { requestedAt: clock.now, at: clock.now + WEEK } });
-  store._meta('restored', JSON.stringify([[clock.now, clock.now + DAY]]));
-  const deletedAt = () => store.getAccount(userId)?.deletion?.at;
-  const { runAccountDeletions } = createAccountEnd(services);
-  assert.equal(deletedAt(), clock.now + DAY + WEEK);
-  const told = store.drainQueues(userId, 'phone', { advance: false }).account.length;
-  clock.now += DAY / 2;
-  await runAccountDeletions();
-  assert.equal(store.drainQueues(userId, 'phone', { advance: false }).account.length, told);
 });

@@ -49,15 +49,6 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
   };
 }
 
-test('what waits in a restored copy goes out an hour later: some of it may be cancelled', async (t) => {
-  const home = await startScheduling(t);
-  home.schedule('due', {}, {});
-  home.store._meta('restored', JSON.stringify([[0, home.clock.now]]));
-  assert.deepEqual(await home.drain(), []);
-  home.clock.now += 3_600_000;
-  assert.deepEqual(await home.drain(), ['due']);
-});
-
 test('others have their turns between long texts that nobody takes', async (t) => {
   const home = await startScheduling(t);
   for (let i = 0; i < 20; i++)

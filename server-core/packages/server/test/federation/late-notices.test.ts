@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Fields, ownCopyOfPost } from '@tarvesk/wire';
-import { prepareRestored } from '../../src/store/index.ts';
 import { createNetwork, FED, startHomeserver, twoServers } from './homeserver.ts';
 
 const HOUR = 3_600_000;
@@ -277,21 +276,6 @@ test('all devices hear of a removal that one of them has found out before', asyn
   assert.deepEqual((await peer.rooms.roomMarks(bob, { all: true })).rooms, {});
   await home.drainOutbox();
   assert.equal(peer.framesOf(bob, 'kicked').length, 1);
-});
-
-test('who was invited after the copy from which his homeserver was restored finds the group once its home tells of it', async (t) => {
-  const { home, peer, bob } = await twoServers(t);
-  const owner = home.user('owner');
-  const { id: roomId } = await home.rooms.createRoom(owner, { type: 'group', gk: true });
-  await home.rooms.roomOp('invite', owner, { roomId, userId: bob });
-  await home.rooms.eventsSettled();
-  peer.store.setAwayPlace(bob, roomId, null);
-  prepareRestored(peer.store);
-  const found = async () => Object.keys((await peer.rooms.roomMarks(bob, { all: true })).rooms);
-  assert.deepEqual(await found(), []);
-  await home.rooms.roomOp('profile', owner, { roomId, name: 'news' });
-  await home.rooms.eventsSettled();
-  assert.deepEqual(await found(), [roomId]);
 });
 
 test('of a room’s events that lay on nodes only those arrive which nothing newer has overtaken', async (t) => {

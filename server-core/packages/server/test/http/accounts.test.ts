@@ -228,12 +228,6 @@ test('who has forgotten the password gets a first recovery phrase without it, a 
   }
   assert.equal(await set({ seedAuth: 'another phrase' }), 200, 'the words of the first were lost');
   assert.equal(await set({}), 200);
-  for (const ahead of [-1, 1])
-    assert.equal(
-      await set({ madeAt: server.clock.now + ahead }),
-      200,
-      'the same once more: its answer was lost',
-    );
   // Somebody may have held the device for a minute: its owner has a day to hear of it.
   for (const former of [undefined, token]) assert.equal(await recover(former), '403 phrase-too-new');
   server.clock.now += 25 * HOUR;
@@ -333,13 +327,7 @@ test('privacy settings are cleaned and replaced whole', async () => {
   };
   const { body } = await post('privacy', { privacy: sent }, token);
   assert.deepEqual(body.privacy, saved);
-  const { undone } = (await server.request('GET', `privacy?at=${body.at + 1}`, { token })).body;
-  assert.equal(undone, true, 'the device says it again');
-  const latest = { privacy: sent, madeAt: Number.MAX_SAFE_INTEGER };
-  const { at } = (await post('privacy', latest, token)).body;
   await post('privacy', { privacy: { oauthLogin: false } }, token);
-  const later = (await server.request('GET', `privacy?at=${at}`, { token })).body;
-  assert.equal(later.undone, undefined, 'a later change counts, whatever time was named before');
   assert.deepEqual(await read(), {
     ...saved,
     blocked: [],

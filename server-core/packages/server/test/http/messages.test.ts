@@ -244,15 +244,6 @@ test('only the side that set an auto-delete period may change it', async () => {
   assert.equal((await set(bob, ann.userId, '1d')).status, 200);
   const { retention } = await ok(ann, 'dm-retention');
   assert.partialDeepStrictEqual(retention, [{ peer: bob.userId, ttl: '1d', owner: bob.userId }]);
-
-  const madeAt = server.clock.now + 1;
-  server.clock.now += 2;
-  const again = { peer: bob.userId, ttl: '1y', madeAt };
-  assert.equal((await call(ann, 'conversation/retention', again)).status, 403);
-  store._meta('restored', JSON.stringify([[madeAt - 1, madeAt + 1]]));
-  assert.equal((await call(ann, 'conversation/retention', again)).status, 200);
-  assert.equal(store.dmRetention(bob.userId, ann.userId)?.ttl, '1y');
-  store._meta('restored', '');
 });
 
 test('the four ways to read history', async () => {
@@ -305,7 +296,6 @@ test('which messages may wait here', async () => {
     ['no envelope', { envelopes: ['x'] }, 400],
     ['half a minute late', { at: clock.now - 30_000, id: `l${count}` }, 200],
     ['two minutes late', { at: clock.now - 120_000 }, 400],
-    ['given again', { at: clock.now - 120_000, madeAt: clock.now, id: `l${count}` }, 200],
     ['in ten years', { at: inTenYears }, 400],
     ['locked for ten years', { at: inTenYears, timelock: true, id: `tl_${count}` }, 200],
     ['into a room without its member', { envelopes: [{ to: bob.userId, roomId: HOME_ROOM }] }, 403],
@@ -321,15 +311,6 @@ test('which messages may wait here', async () => {
   assert.equal((await call(bob, 'schedule', taken)).status, 409);
   assert.equal((await call(bob, 'schedule/cancel', { id: body.id })).status, 404);
   await ok(ann, 'schedule/cancel', { id: body.id });
-  const notes = async () => {
-    await call(ann, 'schedule/cancel', { id: 'x'.repeat(500), madeAt: 9e15 });
-    return store._p("SELECT length(id) AS length, at FROM scheduled WHERE id LIKE 'xxx%'").all();
-  };
-  assert.deepEqual(await notes(), [], 'no restore has undone it');
-  store._meta('restored', JSON.stringify([[clock.now - 1, clock.now + 1]]));
-  const [noted] = await notes();
-  assert.deepEqual({ ...noted }, { length: 40, at: clock.now }, 'or it would stay for ever');
-  store._meta('restored', '');
 
   store._tx(() => {
     for (let n = 2; n < 500; n++) store.putScheduled({ id: `${count}-${n}`, userId: ann.userId, at: 1 });

@@ -3,7 +3,6 @@ import { after, beforeEach, test } from 'node:test';
 import { tokHash } from '../../src/accounts/index.ts';
 import type { PeerAnswer } from '../../src/federation/index.ts';
 import { peopleRoutes } from '../../src/http/people/index.ts';
-import { noteTime, prepareRestored, wasUndone } from '../../src/store/index.ts';
 import { DOMAIN, startFixture } from './fixture.ts';
 
 const DAY = 86_400_000;
@@ -196,30 +195,6 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
   assert.equal((await post('devices/publish', { deviceId: 'phone', bundle: {} }, phone)).status, 401);
   assert.deepEqual((await post('devices/revoke', { deviceId: 'phone' }, token)).body, { ok: false });
 });
-
-for (const isRight of [false, true])
-  test(`a device signed out before a restore is out again, its clock being ${isRight ? 'right by now' : 'behind the copy'}`, async (t) => {
-    const { store, clock } = server;
-    const copiedAt = clock.now;
-    t.after(() => Object.assign(clock, { now: copiedAt }) && store._meta('restored', ''));
-    const { userId, token: laptop } = server.user('robbed');
-    const thief = server.user('robbed').token;
-    const renamed = { deviceId: 'tablet', bundle: {} };
-    for (const device of [renamed, { deviceId: 'stolen', bundle: {} }])
-      assert.equal((await post('devices/publish', device, thief)).status, 200);
-    store.oauthPut('rtok', 'shop', {}, userId);
-    noteTime(store, copiedAt);
-    clock.now -= 300 * DAY;
-    prepareRestored(store);
-    if (isRight) clock.now = copiedAt + 3 * DAY;
-    noteTime(store, clock.now);
-    if (isRight) assert.equal((await post('devices/publish', renamed, thief)).status, 401);
-    const signedOut = { stolen: copiedAt + 2 * DAY };
-    await post('devices/publish', { deviceId: 'laptop', bundle: {}, signedOut }, laptop);
-    assert.equal(store.getToken(thief), null);
-    assert.equal(store.oauthGet('rtok', 'shop'), null, 'also at the websites where he was');
-    assert.equal(wasUndone(store, copiedAt + 4 * DAY), !isRight);
-  });
 
 test('devices of a user elsewhere are passed on; one that does not answer is no empty list', async () => {
   peers.set('up.test devices', { status: 200, data: { devices: [1], manifest: null } });

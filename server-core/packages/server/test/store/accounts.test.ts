@@ -132,19 +132,11 @@ test('a login ends when its device has long left the list and done nothing since
   }
   store.putToken('vpn', ANN);
   store.putDevice(ANN, 'listed', {});
-  const signedInAt = now;
   now += 181 * 86_400_000;
   store.ackDevice(ANN, 'active', 1);
   const left = () => ['listed', 'active', 'gone', 'vpn'].filter((token) => store.getToken(token));
   assert.deepEqual([...store.pruneLogins()], [1]);
   assert.deepEqual(left(), ['listed', 'active', 'vpn']);
-
-  // Signed in again, it goes on with the time of its login before.
-  store.putToken('again', ANN, { login: '', id: 1, createdAt: 1, deviceId: 'gone', heard: 0 });
-  assert.deepEqual(
-    ['listed', 'gone'].map((device) => store.hasSignedInSince(ANN, device, signedInAt)),
-    [false, true],
-  );
 });
 
 test('an eleventh device takes the place of the one longest out of use', () => {

@@ -4,13 +4,12 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
-import { DAY_MS } from '@tarvesk/basics';
 import { copyDatabase, type HttpClient } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { askForHandles } from '../../src/backups/find-copy.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
-import { isCopy, noteTime, prepareRestored, Store, toDoAgain } from '../../src/store/index.ts';
+import { prepareRestored, Store } from '../../src/store/index.ts';
 import { historyOf } from './reading.ts';
 
 const ROOT = fileURLToPath(new URL('../../../../../', import.meta.url));
@@ -33,7 +32,6 @@ test('a store in use is copied, and no device misses what follows a restore by t
   const silent = live.createRoom(
     makeRoom({ type: 'group', creator: 'ann:x', domain: 'x', gk: true, now: 1 }),
   );
-  noteTime(live, Date.now() - 30 * DAY_MS);
   await copyDatabase(live.dbPath, join(copy, 'store.sqlite'));
   const seen = add(live, 'lost');
   const seenView = live.saveRoom({ ...group, keyEpoch: 2, name: 'undone' });
@@ -44,7 +42,6 @@ test('a store in use is copied, and no device misses what follows a restore by t
 
   const again = join(folder, 'again');
   cpSync(copy, again, { recursive: true });
-  noteTime(live, Date.now());
   const newer = join(folder, 'newer');
   mkdirSync(newer);
   await copyDatabase(join(folder, 'store.sqlite'), join(newer, 'store.sqlite'));
@@ -85,32 +82,6 @@ test('a store in use is copied, and no device misses what follows a restore by t
     assert.ok(numbers[0] > before[0] && numbers[1] > before[1], `${numbers} after ${before}`);
     before = numbers;
   }
-});
-
-test('the lost database tells what has changed since the copy, unless it is from an earlier restore or another server', (t) => {
-  const file = join(emptyFolder(t), 'store.sqlite');
-  const former = new Store(file);
-  t.after(() => former.close());
-  noteTime(former, 2000);
-  const restored = new Store();
-  for (const [store, isAdmin] of [
-    [former, false],
-    [restored, true],
-  ] as const) {
-    store.createAccount('root:x', { salt: '', hash: '', isAdmin: true });
-    store.createAccount('fired:x', { salt: '', hash: '', isAdmin });
-    store.createAccount('wed:x', { salt: '', hash: '', legacy: { setAt: isAdmin ? 1 : 2 } });
-    store.createAccount('inherited:x', { salt: '', hash: '' });
-  }
-  former.putTombstone('inherited:x', { reason: 'legacy', state: 'memorial' });
-  const isRead = (copiedAt: number) =>
-    /^.+\n.+: fired:x\n.+: wed:x$/.test(toDoAgain(restored, copiedAt, file));
-  assert.deepEqual([isRead(1000), isRead(3000)], [true, false]);
-  assert.equal(restored.drainQueues('wed:x').account[0]?.event, 'trustees-changed');
-  assert.ok(isCopy(former), 'for whoever goes back to it');
-  // The new machine's server has run before the copy took its place.
-  former._meta('relaySecret', 'made there');
-  assert.equal(isRead(1000), false);
 });
 
 test('a copy that was never finished is refused: the server would start on it without accounts', (t) => {

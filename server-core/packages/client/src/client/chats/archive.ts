@@ -19,7 +19,6 @@ import {
   withQuery,
 } from '@tarvesk/wire';
 import { boundTo, misplaced } from '../inbound/binding.ts';
-import { FORGET_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 
 interface ArchiveRecord {
@@ -163,7 +162,7 @@ export function archive(c: Client): ArchiveMembers {
       const chat = c.archiveTag(chatId);
       if (!chat || msgIds?.length === 0) return 0;
       const body = { chat, ...(msgIds && { msgIds: msgIds.map(entryId) }) };
-      return numberOr((await c._post(FORGET_PATH, body)).forgotten, 0);
+      return numberOr((await c._post(`${ARCHIVE}forget`, body)).forgotten, 0);
     },
 
     async archiveChanges(after = 0, limit = 500) {

@@ -2,7 +2,7 @@
 import { type ErrorCode, errorMessage, joinedAfresh } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto';
 import { CLIENT, type Fields, isFields, listOf, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
-import { CHAT_PERIOD_PATH, DELETE_CHAT_PATH } from '../net/paths.ts';
+import { DELETE_CHAT_PATH } from '../net/paths.ts';
 import { told } from '../net/request-error.ts';
 import { type KnownChat, listable } from '../purge/known-chat.ts';
 import type { Client } from '../types/client.ts';
@@ -104,7 +104,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
       if (!peer || peer === c.userId) return { error: 'нет пира' };
       let reply: Fields;
       try {
-        reply = await c._post(CHAT_PERIOD_PATH, { peer, ttl });
+        reply = await c._post(`${CLIENT}conversation/retention`, { peer, ttl });
       } catch (error) {
         return { ...told(error), denied: /403|собеседник/i.test(errorMessage(error)) };
       }

@@ -12,7 +12,7 @@ import {
   textOr,
 } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
-import { END_OTHERS_PATH, registryPath } from '../net/paths.ts';
+import { registryPath } from '../net/paths.ts';
 import { codeOf, RequestError, statusOf } from '../net/request-error.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -119,7 +119,7 @@ export function deviceLists(c: Client) {
       return reply;
     },
 
-    endOtherLogins: () => c._post(END_OTHERS_PATH, {}),
+    endOtherLogins: () => c._post(`${CLIENT}devices/end-others`, {}),
 
     async fetchBundle(peerId, told) {
       const bundle = await servedBundle(c, peerId, told).catch((error: unknown) => {

@@ -5,7 +5,7 @@ import { registryPath } from '../net/paths.ts';
 import { readDevices } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import type { DeviceBundle } from '../types/keys.ts';
-import { isAhead, signedOut } from './manifest.ts';
+import { isAhead } from './manifest.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
 /** Epoch keys, signed rekey requests, signed device list, shared group keys. */
@@ -45,17 +45,9 @@ export function publishing(c: Client) {
     return { ...publicBundle, deviceId, caps: CLIENT_CAPS };
   }
 
-  const announce = async (bundle: DeviceBundle, more: object = {}): Promise<Fields> => {
+  const announce = (bundle: DeviceBundle, more: object = {}): Promise<Fields> => {
     const { deviceId } = bundle;
-    const reply = await c._post(`${CLIENT}devices/publish`, {
-      deviceId,
-      bundle,
-      name: c.name,
-      signedOut: signedOut(c),
-      ...more,
-    });
-    void c.net.sayAgain(reply.restores).catch(() => {});
-    return reply;
+    return c._post(`${CLIENT}devices/publish`, { deviceId, bundle, name: c.name, ...more });
   };
 
   async function reannounce(): Promise<void> {

@@ -1,7 +1,6 @@
 /** Pins and reactions in direct chats, and deletions for everyone. */
 import { AppError } from '@tarvesk/basics';
 import { CLIENT, type Fields, isRoomId } from '@tarvesk/wire';
-import { DELETE_PATH } from '../net/paths.ts';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { ReactionInner } from '../types/inner.ts';
@@ -64,7 +63,7 @@ export function marking(c: Client): MarkingMembers {
       const place = { ...(isPeer && { peer }), ...(room && { roomId: room }) };
       const request = { msgId, ...place };
       try {
-        const reply = await c._post(DELETE_PATH, request);
+        const reply = await c._post(`${CLIENT}messages/delete`, request);
         c.delivery.deleted.forget([msgId], place);
         return reply;
       } catch (error) {

@@ -7,18 +7,8 @@ export const AUTH_UPGRADE_PATH = `${CLIENT}auth-upgrade`;
 export const SEND_PATH = `${CLIENT}send`;
 export const EDIT_PATH = `${CLIENT}edit`;
 export const INBOX_PATH = `${CLIENT}inbox`;
-export const SCHEDULE_PATH = `${CLIENT}schedule`;
-export const UNSCHEDULE_PATH = `${CLIENT}schedule/cancel`;
 export const DELETE_CHAT_PATH = `${CLIENT}conversation/delete`;
-export const CHAT_PERIOD_PATH = `${CLIENT}conversation/retention`;
 export const HISTORY_PATH = `${CLIENT}history`;
-export const DELETE_PATH = `${CLIENT}messages/delete`;
-export const FORGET_PATH = `${CLIENT}archive/forget`;
-export const END_OTHERS_PATH = `${CLIENT}devices/end-others`;
-export const PASSWORD_PATH = `${CLIENT}change-password`;
-export const RECOVERY_PATH = `${CLIENT}recover-seed`;
-export const PHRASE_PATH = `${CLIENT}seed-backup`;
-export const POINTER_PATH = `${CLIENT}drive/manifest`;
 
 /** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */
 function keysOf(route: string, userId: string): string {

@@ -34,10 +34,6 @@ export interface Question<Answer> {
 /** What only areas use: hosts don't see it. */
 export interface Net {
   readonly outbox: Outbox;
-  /** The homeserver has done what the request asks. */
-  noteDone(path: string, body: object, reply: Fields): void;
-  /** `restores`: from when until when each of them has undone what users did. */
-  sayAgain(restores: unknown): Promise<void>;
   /** Smoothed round-trip time, ms. */
   rttMs?: number;
   /** Time-out base, ms; unset counts as 10 s. */

@@ -34,9 +34,9 @@ export interface MembershipMembers {
   createGroup(name: string, options?: { gk?: boolean }): Promise<RoomView>;
   createChannel(name: string): Promise<RoomView>;
   invite(roomId: string, userId: string): Promise<Invitation>;
-  /** He may come back; with `banMember` he may not. `madeAt`: said again after a restore, unless he was let in since. */
-  kickMember(roomId: string, userId: string, madeAt?: number): Promise<RoomView>;
-  banMember(roomId: string, userId: string, madeAt?: number): Promise<RoomView>;
+  /** He may come back; with `banMember` he may not. */
+  kickMember(roomId: string, userId: string): Promise<RoomView>;
+  banMember(roomId: string, userId: string): Promise<RoomView>;
   transferRoom(roomId: string, newOwner: string): Promise<RoomView>;
   /** `read`: the room from which the settings were made. What others have changed in their lists since then stays. */
   setRoomSettings(roomId: string, settings: RoomSettings, read?: RoomView): Promise<RoomView>;
@@ -59,8 +59,8 @@ export function membership(c: Client): MembershipMembers {
    * Cuts off who was removed: at once, or before this device writes there again. Whether a key is stale, and whether there is
    * one at all, is not the homeserver's to say here.
    */
-  async function changeKeys(room: RoomView, removed?: string, ban = false): Promise<void> {
-    if (removed) c.rooms.noteRemoved(room.id, removed, { at: c.net.serverNow(), ban });
+  async function changeKeys(room: RoomView, removed?: string): Promise<void> {
+    if (removed) c.rooms.noteRemoved(room.id, removed);
     if (room.type !== 'channel' && !isSharedKeyGroup(room) && !c.rooms.keys.has(room.id)) {
       void c.rooms.tellOwnDevices(room.id, []);
       return;
@@ -159,17 +159,16 @@ export function membership(c: Client): MembershipMembers {
       return { ...room, _keysGranted: await c.grantKeysTo(roomId, userId, room).catch(() => 0) };
     },
 
-    async kickMember(roomId, userId, madeAt) {
-      const room = await c.rooms.change('kick', { roomId, userId, madeAt });
+    async kickMember(roomId, userId) {
+      const room = await c.rooms.change('kick', { roomId, userId });
       // In a channel only a ban changes the key.
-      if (room.type === 'channel') c.rooms.noteRemoved(roomId, userId, { at: c.net.serverNow() });
-      else await changeKeys(room, userId);
+      if (room.type !== 'channel') await changeKeys(room, userId);
       return room;
     },
 
-    async banMember(roomId, userId, madeAt) {
-      const room = await c.rooms.change('ban', { roomId, userId, madeAt });
-      await changeKeys(room, userId, true);
+    async banMember(roomId, userId) {
+      const room = await c.rooms.change('ban', { roomId, userId });
+      await changeKeys(room, userId);
       return room;
     },
 

@@ -18,7 +18,6 @@ import { attempt } from '../../util/attempt.ts';
 import { parseJoinLink, withoutToken } from '../links.ts';
 import { blobIds } from '../media/record.ts';
 import { wholeForm } from '../messages/edited-form.ts';
-import type { RoomWord } from '../net/after-restore.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
 import { type RoomView, roomView, withRights } from './room-view.ts';
@@ -37,10 +36,9 @@ export interface RoomPaths {
   /** A view that came by itself, whose picture is kept. Null: this device lacks that, and has to ask for the room. */
   withPicture(view: RoomView): RoomView | null;
   get(path: string, query: Fields): Promise<Fields>;
-  /** `sec`: the word is its `op`. */
-  post(path: RoomWord | 'sec', body: Fields): Promise<Fields>;
+  post(path: string, body: Fields): Promise<Fields>;
   /** Resolves with the room as it is then. */
-  change(path: RoomWord, body: Fields & { readonly roomId: string }): Promise<RoomView>;
+  change(path: string, body: Fields & { readonly roomId: string }): Promise<RoomView>;
 }
 
 export interface RoomRequests {
@@ -145,13 +143,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
       return room;
     },
 
-    async unbanMember(roomId, userId) {
-      const room = await c.rooms.change('unban', { roomId, userId });
-      // After a restore he is removed again, and not banned.
-      const was = c.rooms.removalOf(roomId, userId);
-      if (was?.ban) c.rooms.noteRemoved(roomId, userId, { ...was, ban: false });
-      return room;
-    },
+    unbanMember: (roomId, userId) => c.rooms.change('unban', { roomId, userId }),
     setRoomReadOnly: (roomId, readOnly) => c.rooms.change('readonly', { roomId, readOnly }),
 
     setMemberTag: (roomId, userId, tag) =>

@@ -1,5 +1,5 @@
 /** The saved state: one JSON object that holds the account's private keys and its token. Never log it. */
-import type { Fields } from '@tarvesk/wire';
+
 import type { AccountSecret } from '../account/types.ts';
 import type { SavedPosition } from '../delivery/storing/reading-position.ts';
 import type { SavedContacts } from '../devices/contacts/saved.ts';
@@ -11,8 +11,6 @@ export interface DeviceManifest {
   ts: number;
   ids: string[];
   sig: string;
-  /** When own devices were signed out, also those that have signed in again since. */
-  out?: Record<string, number>;
 }
 
 export interface PendingEnvelope {
@@ -59,12 +57,6 @@ export interface AuthorKey {
   priv: string;
   pub?: string;
   cert: string;
-}
-
-/** As it was read last, and when it was made. */
-export interface KnownPrivacy {
-  record: Fields;
-  at: number;
 }
 
 export interface SavedPrivateState {

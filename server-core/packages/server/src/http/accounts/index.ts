@@ -44,7 +44,7 @@ export const accountRoutes: Routes = (services) => {
       passwords.change(userId, token, await body()),
     ),
 
-    get('privacy', 'user', ({ userId, query }) => privacy.read(userId, Number(query.get('at')))),
+    get('privacy', 'user', ({ userId }) => privacy.read(userId)),
     deed('privacy', 'user', async ({ userId, body }) => privacy.save(userId, await body())),
     deed('push/register', 'user', async ({ userId, body }) => {
       const fields = await body();

@@ -54,7 +54,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
     );
   }),
 
-  join: change(({ room, me, isPart, params, joinToken, after, beforeAnswer }) => {
+  join: change(({ room, me, isPart, joinToken, after }) => {
     if (isBanned(room, me)) return refuse(403, 'Вы забанены в этой комнате', 'banned');
     if (room.joinSecret && !isPart && !isOpenTo(room, joinToken)) {
       const text = 'Частная комната: вступить можно только по приглашению или по ссылке от администратора';
@@ -65,8 +65,6 @@ export const joinOps: RoomOps = ({ store, presence, notices, events, now }) => (
     enter(store, room, me);
     // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
     if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
-    // Since the restore his devices have seen that he is out.
-    if (!isPart && params.madeAt) beforeAnswer(() => notices.routeInvite(me, cardOf(store, room, me), me));
     return ok(viewFor(room, me, store));
   }),
 

@@ -1,12 +1,11 @@
 /** Making, changing and deleting sections. */
-import { asText, CHANGED_MEANWHILE, type Fields } from '@tarvesk/wire';
+import { asText, type Fields } from '@tarvesk/wire';
 import { canManage } from '../../rooms/index.ts';
 import {
   canReadSec,
   createSection,
   deleteSection,
   isSecOwner,
-  repeatRule,
   secById,
   secKeyRoom,
   secList,
@@ -63,22 +62,17 @@ export const sectionOps: RoomOps = (needs) => {
     'sec-update': content((context) => {
       if (!mayUpdate(context)) return NOT_ALLOWED;
       const { room, params } = context;
-      fromModel(400, () =>
-        params.madeAt
-          ? repeatRule(room, params.id, params.rule, Number(params.madeAt))
-          : updateSection(room, params.id, params, now()),
-      );
+      fromModel(400, () => updateSection(room, params.id, params));
       return saved(context);
     }),
 
     'sec-delete': change((context) => {
       const { room, me, params } = context;
       if (!canManage(room, me)) return NOT_ALLOWED;
-      const gone = fromModel(400, () => deleteSection(room, params.id));
-      // After a restore its members may have gone on for weeks before the device says this again.
-      if (params.madeAt && gone.some((id) => store.hasPostsSince(room.id, id, Number(params.madeAt))))
-        return refuse(409, 'С тех пор в подпапке писали', CHANGED_MEANWHILE);
-      return removed(context, gone);
+      return removed(
+        context,
+        fromModel(400, () => deleteSection(room, params.id)),
+      );
     }),
 
     'sec-delete-all': change((context) => {

@@ -9,8 +9,6 @@ const SERVER_KEYS = [
   'checked-at',
   /** From when until when the server was off for long. */
   'pauses',
-  /** From when until when restores have undone what users did. */
-  'restored',
   /** The release that had the database open last, and the newest that ever had. */
   'opened-by',
   'opened-by:newest',

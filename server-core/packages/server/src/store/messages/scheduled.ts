@@ -1,6 +1,5 @@
 /** Messages that their senders left here to go out later. */
 import type { Envelope } from '@tarvesk/wire';
-import { wasUndone } from '../database/after-restore.ts';
 import { reading } from '../database/columns.ts';
 import { num, readList, type StoreCore, safePosition, text } from '../database/core.ts';
 import { type Sql, sql } from '../database/sql.ts';
@@ -37,7 +36,6 @@ type NewScheduled = Pick<ScheduledSend, 'id' | 'userId' | 'at'> &
 
 /** The mode of a record that is on its way: its owner no longer sees it. One that a crash left so goes out again. */
 const SENDING = 'sending';
-const NEVER = Number.MAX_SAFE_INTEGER;
 /** Each try writes the whole message anew, so each waits so much longer than the one before. */
 const LONGER_MS = 20_000;
 /** Whatever stands in the way of a message with a time: also of one that waits for a peer until then. */
@@ -50,7 +48,7 @@ export type PeerWait = ReturnType<typeof toWait>;
 
 export function scheduledOps(core: StoreCore) {
   return {
-    /** Replacing keeps the record's tries, and a newer one. Null when the id belongs to somebody else. */
+    /** Replacing keeps the record's age and tries. Null when the id belongs to somebody else. */
     putScheduled(record: NewScheduled): Omit<ScheduledSend, 'tries' | 'lastTry'> | null {
       const { peer, roomId, msgId, envelopes, selfBlob } = record;
       const stored = {
@@ -73,8 +71,8 @@ export function scheduledOps(core: StoreCore) {
           ${record.by ?? null}, 0, 0)
         ON CONFLICT (id) DO UPDATE SET at = excluded.at, mode = excluded.mode, peer = excluded.peer,
           roomId = excluded.roomId, msgId = excluded.msgId, envelopes = excluded.envelopes, selfBlob = excluded.selfBlob,
-          createdAt = excluded.createdAt, login = excluded.login
-          WHERE userId = excluded.userId AND min(createdAt, ${core.now()}) <= excluded.createdAt`;
+          login = excluded.login
+          WHERE userId = excluded.userId`;
       return written ? stored : null;
     },
 
@@ -83,19 +81,9 @@ export function scheduledOps(core: StoreCore) {
       core._all`SELECT ${toItem.names} FROM scheduled WHERE userId = ${userId} AND mode <> ${SENDING}
         ORDER BY at`.map(toItem),
 
-    /**
-     * False when there is no such record of the user, or it is on its way already. `madeAt`: said again after a restore.
-     * Another device may still give the message again: a record that never goes out keeps its place.
-     */
-    delScheduled(id: string, userId: string, madeAt = 0): boolean {
-      const latest = madeAt || NEVER;
-      const deleted = core._run`DELETE FROM scheduled
-        WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING} AND createdAt <= ${latest}`;
-      if (wasUndone(core, madeAt))
-        core._run`INSERT OR IGNORE INTO scheduled (id, userId, at, mode, createdAt, lastTry)
-          VALUES (${id}, ${userId}, ${madeAt}, ${SENDING}, ${madeAt}, ${NEVER})`;
-      return deleted > 0;
-    },
+    /** False when there is no such record of the user, or it is on its way already. */
+    delScheduled: (id: string, userId: string): boolean =>
+      core._run`DELETE FROM scheduled WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING}` > 0,
 
     /** Ends what new logins have left, and gives for whom each was. `madeAt`: the time of the login's last one. */
     endScheduledBy(userId: string, isEnded: (by: number, madeAt: number) => boolean): string[] {
@@ -111,15 +99,15 @@ export function scheduledOps(core: StoreCore) {
 
     /**
      * What must not come into a chat that was erased. A time-locked text stays while the peer still sees that it waits:
-     * `locked` false. Where the peer has erased it, `until` then: what was due is only late. `made`: until when it was written.
+     * `locked` false. Where the peer has erased it, `until` then: what was due is only late.
      */
     forgetScheduled(
       userId: string,
       peer: string,
-      { locked, until = NEVER, made = NEVER }: { locked: boolean; until?: number; made?: number },
+      { locked, until = Number.MAX_SAFE_INTEGER }: { locked: boolean; until?: number },
     ): void {
       core._run`DELETE FROM scheduled WHERE userId = ${userId} AND peer = ${peer} AND roomId = ''
-        AND at <= ${until} AND min(createdAt, ${core.now()}) <= ${made} AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
+        AND at <= ${until} AND (${Number(locked)} OR substr(id, 1, 3) <> 'tl_')`;
     },
 
     /** What goes out next of the user's: what is due, or waits for one of those who are `here`. */

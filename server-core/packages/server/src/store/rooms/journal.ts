@@ -146,10 +146,6 @@ export const journalOps = (core: StoreCore) => {
       return found !== null;
     },
 
-    hasPostsSince: (roomId: string, section: string, at: number): boolean =>
-      core._has`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0 AND at > ${at}
-        AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) = ${section}`,
-
     /** The database finds them in the index. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): RemovedPost[] =>
       leaveStubs(sql`seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0

@@ -1,7 +1,6 @@
 /** Who reads under one key: everybody in a channel or in a group that shares one, or the readers of a closed section. */
 import { type Fields, textsOf } from '@tarvesk/wire';
 import { secById, sectionAdmits } from '../../../room-rights/index.ts';
-import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, keyHoldersOf, type RoomView } from '../room-view.ts';
 
@@ -54,7 +53,7 @@ export interface KeyCircles {
 
 export function keyCircles(c: Client): KeyCircles {
   function sectionReaders(roomId: string, id: string): Circle {
-    const ask = (op: RoomWord, fields?: Fields) => c.rooms.sectionRequest(roomId, op, { id, ...fields });
+    const ask = (op: string, fields?: Fields) => c.rooms.sectionRequest(roomId, op, { id, ...fields });
     return {
       keyRoom: secKeyRoom(roomId, id),
       load: () => c.ensureSecKeys(roomId, id),

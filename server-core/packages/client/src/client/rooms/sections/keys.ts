@@ -3,7 +3,6 @@ import { inParallel, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secById, secList, secOpen } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
-import type { RoomWord } from '../../net/after-restore.ts';
 import type { Client } from '../../types/client.ts';
 import { currentEpoch, managersOf, secKeyRoom } from '../keys/circle.ts';
 import type { Rotation } from '../keys/hand-out.ts';
@@ -25,7 +24,7 @@ export interface SectionKeyMembers {
 }
 
 export interface SectionKeys {
-  sectionRequest(roomId: string, op: RoomWord, fields?: Fields): Promise<Fields>;
+  sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
   /** The view once the names are read of those of the sections that were closed, and are open as the homeserver says. */
   withOpenings(room: RoomView, sections?: readonly SectionView[]): Promise<RoomView>;
 }

@@ -5,7 +5,6 @@ import { mayRun } from '../../../util/throttle.ts';
 import type { Client } from '../../types/client.ts';
 import { roomOfKey } from '../keys/circle.ts';
 import { unprovenWrapper } from '../keys/held-key.ts';
-import { readRemoval } from '../removals.ts';
 
 const ASK_EVERY_MS = 20_000;
 const ANSWER_EVERY_MS = 15_000;
@@ -49,7 +48,6 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
 
     async tellOwnDevices(keyRoom, epochs) {
       const { keys } = c.rooms;
-      const removed = c.rooms.removedFrom(keyRoom);
       await c.sync.broadcast({
         t: 'gk-key',
         roomId: keyRoom,
@@ -60,21 +58,18 @@ export function ownDeviceKeys(c: Client): OwnDeviceKeys {
         // Who has a new root is given keys by their age.
         made: byEpoch(epochs, (epoch) => keys.held(keyRoom, epoch)?.newUntil ?? null),
         ...c.rooms.kindOf(keyRoom),
-        removed,
-        removals: Object.fromEntries(removed.map((userId) => [userId, c.rooms.removalOf(keyRoom, userId)])),
+        removed: c.rooms.removedFrom(keyRoom),
       });
     },
 
-    takeOwnKey({ roomId, keys, by, made, makers, removed, removals, ...kind }) {
+    takeOwnKey({ roomId, keys, by, made, makers, removed, ...kind }) {
       const keyRoom = nonEmpty(roomId);
       if (!keyRoom || !isFields(keys)) return false;
       c.rooms.learnKind(keyRoom, kind);
       // This device may not know the room yet, whose invitation may be on the way.
       if (!c.rooms.marks.of(roomOfKey(keyRoom))) c.rooms.lookForNews(NEW_ROOM_MS);
       const [wrappers, times, users] = [fieldsOf(by), fieldsOf(made), fieldsOf(makers)];
-      const known = new Map(Object.entries(fieldsOf(removals)));
-      for (const userId of textsOf(removed))
-        c.rooms.noteRemoved(keyRoom, userId, readRemoval(known.get(userId)));
+      for (const userId of textsOf(removed)) c.rooms.noteRemoved(keyRoom, userId);
       const added = Object.entries(keys).filter(([epoch, key]) =>
         c.rooms.keys.put(keyRoom, epoch, key, {
           by: textOr(wrappers[epoch], undefined),
