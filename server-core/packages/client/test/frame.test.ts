@@ -15,9 +15,8 @@ const OPERATIONS = {
   net: words('nowMs clockSkewMs'),
   server: words(`rebaseIfInsecure serverConfig pingOne pingClusterNodes selectServer serverChoiceHost`),
   account: words(`register login needsAuthUpgrade upgradeAuth changePassword exportBackupBlob loginWithSecret
-    enableSeedRecovery recoverBySeed takeBackAccount`),
-  devices:
-    words(`publishDevice ensureDeviceListed publishDeviceManifest deviceList myDevices revokeDevice endOtherLogins
+    enableSeedRecovery recoverBySeed`),
+  devices: words(`publishDevice ensureDeviceListed publishDeviceManifest deviceList myDevices revokeDevice
     fetchBundle acceptKeyChange`),
   messages: words('send sendTextWithId peerState peerStates sendReceipt markRead flushReads'),
   sync: words(`selfSignal chatFocus chatOpenElsewhere resyncSentCopy markReadSync syncCmSeen syncDraft

@@ -6,7 +6,6 @@ import { connect, createServer as listenTcp } from 'node:net';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { DAY_MS } from '@tarvesk/basics';
 import { copyDatabase } from '@tarvesk/platform';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
 import { createServer } from '@tarvesk/server';
@@ -228,23 +227,6 @@ test('after a change of domain people keep their names, and an administrator’s
   assert.equal(await signUp(third, 'root:third.test'), false);
   const served = (await third.json('/_tarvesk/client/v1/config')).body.domains as string[];
   assert.deepEqual(served.sort(), ['first.test', 'moved.test', 'old.test', 'third.test']);
-});
-
-test('whom an administrator has had deleted comes back when the settings name that one no more', async (t) => {
-  const folder = emptyFolder(t);
-  const { server, json } = await start(t, folder, 'one.test', { admins: ['root', 'mate'] });
-  for (const name of ['root', 'zoe']) {
-    const body = JSON.stringify({ userId: `${name}:one.test`, password: 'password-1' });
-    await json('/_tarvesk/client/v1/register', { method: 'POST', body });
-  }
-  const deletion = { requestedAt: Date.now(), at: Date.now() + DAY_MS, by: 1, byAdmin: 'root:one.test' };
-  server.store._updateAccount('zoe:one.test', { deletion });
-  // Another administrator has tried it first.
-  server.store.setAdmin('root:one.test', false);
-  server.closeAll();
-  await server.closed;
-  const { store } = (await start(t, folder, 'one.test', { admins: ['mate'] })).server;
-  assert.equal(store.getAccount('zoe:one.test')?.deletion, null);
 });
 
 test('the frame: bodies, groups and unknown routes get their specified answers', async (t) => {

@@ -6,21 +6,15 @@ type QueueId = number | null;
 
 /** What every device of an account hears of, since it may be somebody else's doing. */
 export type AccountWarning =
-  /** By a login that has published no device. */
-  | { event: 'signed-in' }
   | { event: 'device-added'; deviceId: string; name: string; info?: object }
   | { event: 'vpn-device'; name: string }
-  /** Until then the one before it opens the account as well. */
-  | { event: 'phrase-changed'; formerUntil?: number }
+  | { event: 'phrase-changed' }
   /** The one before it holds again. */
   | { event: 'phrase-refused' }
   | { event: 'password-changed'; deviceId: string | null }
   | { event: 'trustees-changed' }
   | { event: 'deleting'; deleteAt: number }
-  /** With a name: an administrator's deletion of that user, which his new login had asked for and which ended with it. */
-  | { event: 'delete-cancelled'; deleteAt: null; name?: string }
-  /** What a login had left to go out later, to the users of that name, and which ended with it. */
-  | { event: 'texts-cancelled'; name: string }
+  | { event: 'delete-cancelled'; deleteAt: null }
   /** All administrators hear of the new one. */
   | { event: 'admin-granted'; name: string };
 

@@ -8,7 +8,6 @@ import { password } from './account/password.ts';
 import { privacy } from './account/privacy.ts';
 import { profile } from './account/profile.ts';
 import { recovery } from './account/recovery.ts';
-import { takingBack } from './account/take-back.ts';
 import { verification } from './account/verification.ts';
 import { deletion } from './account-end/deletion.ts';
 import { legacy } from './account-end/legacy.ts';
@@ -158,7 +157,6 @@ export const features = [
   backupFile,
   password,
   profile,
-  takingBack,
   verification,
   deletion,
   legacy,

@@ -3,7 +3,6 @@ import { errorMessage, joined } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
 import { leaveSites } from '../accounts/end-others.ts';
-import { takeBackDeletions } from '../accounts/undo-others.ts';
 import { chatNamed } from '../storage/index.ts';
 import type { Tombstone } from '../store/index.ts';
 import type { AccountEndNeeds } from './types.ts';
@@ -53,7 +52,6 @@ export function createCloser(needs: AccountEndNeeds) {
       // Together, or a crash in between would set the name free.
       store._tx(() => {
         inherit?.();
-        takeBackDeletions(store, userId);
         store.endAccount(userId, { memorial });
         store.endSignIns(userId);
         // Counted among the administrators, it would let the last living one step down.

@@ -2,7 +2,6 @@
 import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
 import { AppError } from '@tarvesk/basics';
-import { keysOfMaster, masterKeyOf } from '@tarvesk/crypto/password-keys';
 
 /** Both fields are lower-case hex. */
 export interface CredentialRecord {
@@ -42,13 +41,6 @@ export function verifyPassword(password: string, record: StoredCredential): bool
 export async function verifyPasswordAsync(password: unknown, record: StoredCredential): Promise<boolean> {
   if (typeof password !== 'string' || !isWhole(record)) return false;
   return matches(record, await scryptAsync(password, Buffer.from(record.salt, 'hex'), HASH_BYTES, COST));
-}
-
-/** The key that apps show in place of this password. */
-export async function authKeyOf(password: string, userId: string): Promise<string> {
-  const { salt, cost, length } = masterKeyOf(userId);
-  const options = { ...cost, maxmem: 256 * cost.r * cost.N };
-  return keysOfMaster(await scryptAsync(password, salt, length, options), userId).authKey;
 }
 
 export const isLongEnough = (password: unknown): password is string =>

@@ -1,6 +1,5 @@
 /** Who administers this server besides those whom its configuration names. */
 import { AppError } from '@tarvesk/basics';
-import { takeBackDeletions } from '../accounts/undo-others.ts';
 import { warnDevices } from '../accounts/warn-devices.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
@@ -33,7 +32,6 @@ export function createAdministrators(needs: AdministrationNeeds) {
         throw new AppError('Нельзя снять последнего администратора', { status: 400 });
       store.setAdmin(userId, false);
       const isAdmin = rules.isAdminUser(userId);
-      if (!isAdmin) takeBackDeletions(store, userId);
       return { userId, isAdmin, ...(isAdmin && { note: 'остаётся админом по конфигу (admins)' }) };
     },
   };

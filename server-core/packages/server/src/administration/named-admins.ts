@@ -1,6 +1,5 @@
 /** Whom the configuration's names of administrators mean. */
 import { fieldsOf, localOf, textsOf } from '@tarvesk/wire';
-import { takeBackDeletions } from '../accounts/undo-others.ts';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
 
@@ -31,8 +30,6 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
   for (const id of new Set([...named, ...before])) {
     const [account, isNamed] = [store.getAccount(id), named.includes(id)];
     if (!account || store.getTombstone(id)) continue;
-    // He may be gone from them because somebody else has his password.
-    if (!isNamed) takeBackDeletions(store, id);
     if (Boolean(account.isAdmin) === isNamed) continue;
     // Sign-in tells clients by this mark whether to show the administration.
     store.setAdmin(id, isNamed);

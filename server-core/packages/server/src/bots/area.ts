@@ -11,13 +11,11 @@ import type { BotApiNotice, BotApiOptions } from '@tarvesk/botapi';
 import { startBotThread } from '@tarvesk/botapi/thread';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { readIfPresent, runPaced, writeFileAtomic } from '@tarvesk/platform';
-import { turnOf } from '@tarvesk/service/shared-loop';
-import { waitOf } from '../accounts/settled-login.ts';
 import type { Area, Home } from '../runtime/home.ts';
 import { BOTS_FILE } from './copy.ts';
 import { type Doorway, keepDoorway, passOn } from './doorway.ts';
 
-interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log' | 'now'> {
+interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
   readonly condition: Pick<Home['condition'], 'watch'>;
   readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet' | 'fatherBot'>;
   readonly store: Home['store'];
@@ -46,7 +44,7 @@ function adminToken(file: string): string {
 }
 
 export function botsArea(
-  { cfg, rules, folder, log, now, store, accountEnd, condition }: Needs,
+  { cfg, rules, folder, log, store, accountEnd, condition }: Needs,
   pace: Partial<typeof PACE> = {},
 ): Area {
   const { restAfterMs, lookEveryMs, againAfterMs } = { ...PACE, ...pace };
@@ -104,13 +102,6 @@ export function botsArea(
         failure = null;
         serving = started;
         resolve(port);
-      } else if ('login' in notice) {
-        const { userId, login, answer } = notice;
-        void turnOf([userId]).then(() => {
-          const known = store.aliveLogin(login);
-          const since = known?.userId === userId ? known.createdAt : now();
-          answer.postMessage(waitOf({ store, now }, userId, since));
-        });
       } else if ('deleted' in notice) {
         const { deleted, deviceId } = notice;
         if (!store.deviceIdsOf(deleted).includes(deviceId)) {

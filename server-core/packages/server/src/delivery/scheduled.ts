@@ -96,9 +96,6 @@ export function createScheduledSends({
       return record !== undefined && (await send(record));
     };
     try {
-      await turnOf([userId]);
-      // Whom an administrator has shut out may be let in again: then they are only late.
-      if (store.getAccount(userId)?.deletion?.byAdmin) return;
       while (await sendInTurn([userId], sendNext));
     } finally {
       sending.delete(userId);

@@ -1,7 +1,6 @@
 /** What a route of the homeserver sees of its request, and how the table of routes is written. */
 import { type Answer, Reply, type ServiceRequest, type Route as ServiceRoute } from '@tarvesk/service';
 import { CLIENT, FEDERATION, fieldsOf } from '@tarvesk/wire';
-import type { Endangers } from '../accounts/settled-login.ts';
 import type { Sent } from '../federation/index.ts';
 import type { Services } from '../services.ts';
 
@@ -34,16 +33,7 @@ export interface RouteRequest
 
 type Handler = (request: RouteRequest) => Answer | Promise<Answer>;
 
-export interface Settled {
-  readonly by: 'user' | 'admin';
-  readonly endangers?: Endangers;
-}
-
-/** 'user' and 'admin' are also the thief who has signed in just now: what he takes there the owner has to get back. */
-export type Access = 'open' | Settled['by'] | Settled;
-
-/** Only for logins that are a day old. */
-export const settled = (endangers: Endangers, by: Settled['by'] = 'user'): Access => ({ by, endangers });
+export type Access = 'open' | 'user' | 'admin';
 
 export type Route = ServiceRoute<RouteRequest, Access>;
 

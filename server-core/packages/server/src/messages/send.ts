@@ -2,7 +2,6 @@
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Envelope, Fields } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
-import { tokHash } from '../accounts/tokens.ts';
 import type { DeliveryResult } from '../delivery/index.ts';
 import { assertRoutable } from '../delivery/routing-fields.ts';
 import type { MessagesNeeds } from './needs.ts';
@@ -19,15 +18,9 @@ export function createSend({ store, intake, rooms, rules, delivery, log }: Messa
 
   return {
     /** `envelope` is what was sent, with its real sender. */
-    async send(
-      userId: string,
-      fields: Fields,
-      token = '',
-    ): Promise<{ envelope: Envelope; result: DeliveryResult }> {
+    async send(userId: string, fields: Fields): Promise<{ envelope: Envelope; result: DeliveryResult }> {
       if (!isAddressed(fields)) throw new AppError('Неверный получатель', { status: 400 });
       fields.from = userId;
-      // It asks whether this login may endanger bots. Whatever comes by another road names none that is there.
-      if (rules.isFatherBot(fields.to)) fields.login = tokHash(token);
       assertRoutable(fields, userId, store);
       if (isBarred(rooms, fields, userId))
         throw new AppError(NOT_IN_ROOM, { status: 403, code: 'not-member' });

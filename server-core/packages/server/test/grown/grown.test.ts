@@ -55,7 +55,7 @@ const PARAMETERS: Record<string, (n: number) => Fields> = {
 const REFUSED = `
   federation/invite federation/channel-evt federation/room-news federation/delete-request federation/rooms/preview
   federation/room-op /_tarvesk/cluster/msg /_tarvesk/udp/announce register login auth-upgrade seed-backup
-  recover-seed key-backup change-password devices/new-token vpn-login federation/vpn-login/verify tovel-key
+  recover-seed key-backup change-password vpn-login federation/vpn-login/verify tovel-key
   federation/tovel-key bundle federation/bundle devices/publish devices/manifest schedule schedule/cancel relay-ticket
   self/signal archive/* media/upload media/copy media/federate media/chunk media/finish media/get media/raw
   federation/media-proof federation/media federation/media-recv federation/media-recv-init

@@ -2,17 +2,13 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
-import { DAY_MS } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
-import { takeBackDeletions } from '../../src/accounts/undo-others.ts';
 import { createAdministration, loadAdminSettings } from '../../src/administration/index.ts';
-import { backupKey } from '../../src/backups/key.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
 import { adminRoutes } from '../../src/http/admin/index.ts';
 import { loadServerIdentity } from '../../src/identity.ts';
 import { openDrive } from '../../src/runtime/drive.ts';
-import { noteTime } from '../../src/store/index.ts';
 import { DOMAIN, startFixture, type TestServices } from './fixture.ts';
 
 const DNS_SECRET = 'dns-token-of-the-file';
@@ -199,28 +195,6 @@ test('storage: a new folder, limit and maximum hold at once and after a restart'
   assert.deepEqual([historyRetention, storagePaths, storageMaxBytes], ['1mo', [folder], 64 * MIB]);
 });
 
-test('a shorter maximum of a new login deletes nothing for a day, and ends with that login', async () => {
-  const before = server.cfg.historyRetention;
-  server.clock.now += 30 * DAY_MS;
-  for (const isThrownOut of [true, false]) {
-    const { userId, token } = server.user('root');
-    const { body } = await call('POST', 'storage', { retention: '1h' }, token);
-    const next = { retention: '1h', at: server.clock.now + DAY_MS };
-    assert.deepEqual([body.retention, body.next], [before, next]);
-    takeBackDeletions(server.store, userId, () => isThrownOut);
-    // It is off for three days.
-    for (const [days, isOver] of [
-      [3, false],
-      [1, !isThrownOut],
-    ] as const) {
-      noteTime(server.store, server.clock.now);
-      server.clock.now += days * DAY_MS;
-      administration.storage.shorten();
-      assert.equal(server.cfg.historyRetention, isOver ? '1h' : before);
-    }
-  }
-});
-
 test('drives: sixteen at most, each under a name', async () => {
   const ids = Array.from({ length: 16 }, (_, at) => at.toString(16).repeat(64));
   for (const id of ids) await post('drives', { add: { id, label: 'x'.repeat(70) } });
@@ -259,20 +233,6 @@ test('administrators are made and unmade, but never the last one', async () => {
     isAdmin: true,
     note: 'остаётся админом по конфигу (admins)',
   });
-});
-
-test('a new login makes and unmakes no administrators, neither nodes nor domains, and sees no backup key', async () => {
-  server.clock.now += 86_400_000;
-  const thief = server.user('root').token;
-  for (const [path, body] of [
-    ['grant-admin', { userId: `bob:${DOMAIN}` }],
-    ['revoke-admin', { userId: `bob:${DOMAIN}` }],
-    ['cluster', { nodes: ['203.0.113.66'] }],
-    ['domains', { domains: ['there.test'] }],
-  ] as const)
-    assert.equal((await call('POST', path, body, thief)).body.code, 'device-too-new');
-  const shown = async (token: string) => (await call('GET', 'backups', undefined, token)).body.key;
-  assert.deepEqual([await shown(thief), await shown(admin)], [undefined, backupKey(server.store)]);
 });
 
 test('an administrator who is dismissed before his request has arrived whole does not appoint himself again', async (t) => {

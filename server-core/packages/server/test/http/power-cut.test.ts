@@ -121,7 +121,6 @@ test('what was answered outlasts a power cut', async (t) => {
     ['messages/delete', { msgId: 'post', roomId }],
     ['tovels/buy', { amount: 7 }],
     ['legacy', { trustees: [{ userId: bob, role: 'heir' }, { userId: 'cid:far.test' }] }],
-    ['devices/end-others', {}],
     ['devices/revoke', { deviceId: 'phone' }],
   ];
   for (const [path, body] of requests) await answered(path, body);

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import { DAY_MS } from '@tarvesk/basics';
 import { tokHash } from '../../src/accounts/index.ts';
 import { Store } from '../../src/store/index.ts';
 
@@ -70,21 +69,6 @@ test('a password change can end all other logins', () => {
   assert.ok(store.getToken('other'));
 });
 
-for (const [name, ahead] of [
-  ['however many logins are older', 0],
-  ['also one that signed in while the clock was wrong', 365 * DAY_MS],
-] as const)
-  test(`a phone that was thrown out is known again, ${name}`, () => {
-    for (let day = 0; day < 200; day++) store.putToken(`private window ${day}`, ANN);
-    now += ahead;
-    store.putToken('phone', ANN);
-    const { id, createdAt } = store.getToken('phone') ?? {};
-    now += 2 * DAY_MS - ahead;
-    store.throwOut(ANN, 'thief', { keepAge: true });
-    const former = store.formerLogin(ANN, 'phone');
-    assert.deepEqual([former?.id, former?.createdAt], [id, createdAt]);
-  });
-
 test('revoking a device ends its logins and no others', () => {
   store.putToken('phone', ANN);
   store.putToken('laptop', ANN);
@@ -106,23 +90,6 @@ test('revoking a device ends its logins and no others', () => {
   assert.deepEqual(store.getDevices(ANN)[0]?.info, { os: 'a' });
   assert.equal(store.getDevices(ANN)[0]?.name, 'Phone');
   assert.deepEqual(store.getDevices(ANN)[0]?.bundle, { k: 2 });
-});
-
-test('who has come back stays, also when logins throw each other out in the same moment', () => {
-  let at = 100 * DAY_MS;
-  store = new Store('', { now: () => at });
-  const throwOut = (by: string) => store.throwOut(ANN, by, { keepAge: true });
-  for (const token of ['phone', 'tablet']) store.putToken(token, ANN);
-  store.throwOut(ANN, 'phone', { keepAge: true });
-  for (const token of ['owner', 'thief']) {
-    at++;
-    store.putToken(token, ANN);
-  }
-  for (const by of ['owner', 'thief', 'owner']) throwOut(by);
-  assert.deepEqual(
-    ['phone', 'owner', 'thief'].map((token) => store.getToken(token) !== null),
-    [false, true, true],
-  );
 });
 
 test('a login ends when its device has long left the list and done nothing since', () => {

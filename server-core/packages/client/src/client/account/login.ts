@@ -1,5 +1,5 @@
 /** Registration and login: every device of an account ends up with the same identity, from the stored key backup. */
-import { AppError, inTurn } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import type { PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields, nonEmpty, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
@@ -105,8 +105,6 @@ export function login(c: Client) {
     login: (typed, options) => provePassword(c, typed, options, signIn),
 
     account: {
-      inTurn: inTurn(),
-
       async offersAuthV2() {
         if (c.authV === 2) return true;
         if (c.account.hasAuthV2 !== undefined) return c.account.hasAuthV2;

@@ -119,8 +119,6 @@ export function deviceLists(c: Client) {
       return reply;
     },
 
-    endOtherLogins: () => c._post(`${CLIENT}devices/end-others`, {}),
-
     async fetchBundle(peerId, told) {
       const bundle = await servedBundle(c, peerId, told).catch((error: unknown) => {
         // Of an account that has ended: what it has signed can still be checked.

@@ -33,8 +33,6 @@ export interface DevicesMembers {
   myDevices(): Promise<OwnDevice[]>;
   /** Signs a device out, this one unless another is named, and ends what it can read. */
   revokeDevice(deviceId?: string): Promise<Fields>;
-  /** Signs all other devices out. `stayed`: one has come back with the password, and needs a new one to end. */
-  endOtherLogins(): Promise<Fields>;
   /** The account's bundle, asked for or `told`, after the pin check: raises when a verified contact's key has changed. */
   fetchBundle(peerId: string, told?: unknown): Promise<PublicBundle>;
   /**

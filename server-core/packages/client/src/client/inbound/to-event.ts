@@ -130,7 +130,7 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
         // Blocked people share rooms with the user, and one member could ring them all.
         if (roomId) event._ignore = true;
       }
-      return { from: env.from, roomId, msgId, ...(env.login && { login: env.login }), ...event };
+      return { from: env.from, roomId, msgId, ...event };
     },
   };
 }

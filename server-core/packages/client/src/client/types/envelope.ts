@@ -7,7 +7,6 @@ export interface Envelope extends RoutingFields {
   /** "hs": holds no message, only a new session. */
   kind?: 'selfsync' | 'ek-share' | 'ek-request' | 'hs';
   fromDevice?: string;
-  login?: string;
   /** Opens under the self key: a copy for the account's own devices. */
   selfsync?: string;
   sched?: 1;

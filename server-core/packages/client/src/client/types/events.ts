@@ -14,8 +14,6 @@ interface EventCommon {
   msgId?: string | null;
   /** Position in the account's feed. */
   seq?: number;
-  /** By which of his logins the sender has written it: a homeserver tells its father bot alone. */
-  login?: string;
   /** Server time of the stored row, ms. */
   at?: number | null;
   /** The sender's send time by the homeserver's clock. */
@@ -252,8 +250,6 @@ interface EventFields {
     deviceId: string | null;
     name: string;
     deleteAt?: number | null;
-    /** Of `phrase-changed`: until then the phrase before it opens the account as well. */
-    formerUntil?: number;
     info?: Fields;
   };
   'session-revoked': { reason?: 'account-deleted' | 'account-legacy' | 'device-revoked' };

@@ -1,6 +1,6 @@
 /** The administrator's panel. Each route reads its request and asks the administration. */
 import type { Administration } from '../../administration/index.ts';
-import { deed, get, grouped, post, type Route, settled } from '../route.ts';
+import { deed, get, grouped, post, type Route } from '../route.ts';
 
 /** Replies of changes that hold from the next start on. */
 const restartRequired = true;
@@ -17,22 +17,15 @@ export const adminRoutes = ({
   udp,
   updates,
 }: Administration): Route[] => [
-  // Whoever has stolen his password could have the new one delete his account.
-  deed('admin/grant-admin', settled('Выдача прав администратора', 'admin'), async ({ body }) =>
-    administrators.grant((await body()).userId),
-  ),
-  deed('admin/revoke-admin', settled('Отмена прав администратора', 'admin'), async ({ body }) =>
-    administrators.revoke((await body()).userId),
-  ),
+  deed('admin/grant-admin', 'admin', async ({ body }) => administrators.grant((await body()).userId)),
+  deed('admin/revoke-admin', 'admin', async ({ body }) => administrators.revoke((await body()).userId)),
   get('admin/admins', 'admin', () => ({ ok: true, ...administrators.list() })),
 
-  // Users of another homeserver would be taken for our own: whoever signs up under such a name gets their messages.
-  deed('admin/domains', settled('Смена доменов сервера', 'admin'), async ({ body }) => ({
+  deed('admin/domains', 'admin', async ({ body }) => ({
     domains: domains.save((await body()).domains),
     restartRequired,
   })),
-  // Its nodes get the domain's DNS addresses, and could then answer in this server's name.
-  deed('admin/cluster', settled('Смена настроек кластера', 'admin'), async ({ body }) => ({
+  deed('admin/cluster', 'admin', async ({ body }) => ({
     cluster: clusterSettings.save(await body()),
     restartRequired,
   })),
@@ -48,7 +41,7 @@ export const adminRoutes = ({
     items: deletions(Number(query.get('limit')), Number(query.get('before'))),
   })),
   ...grouped([
-    get('admin/backups', 'admin', ({ userId, token }) => ({ ok: true, ...backups.state({ userId, token }) })),
+    get('admin/backups', 'admin', () => ({ ok: true, ...backups.state() })),
     post('admin/backups/run', 'admin', async ({ body }) => {
       const { drive } = await body();
       const result = await backups.run({ drive: typeof drive === 'boolean' ? drive : null });
@@ -70,7 +63,5 @@ export const adminRoutes = ({
     }),
   ]),
   get('admin/storage', 'admin', () => storage.view()),
-  deed('admin/storage', 'admin', async ({ userId, token, body }) =>
-    storage.change(await body(), userId, token),
-  ),
+  deed('admin/storage', 'admin', async ({ body }) => storage.change(await body())),
 ];

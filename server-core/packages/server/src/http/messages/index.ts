@@ -16,8 +16,8 @@ const CALL_ID = /^[0-9a-f]{8,64}$/;
 /** What users do with their messages. */
 const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
   /** An envelope is for one device of the recipient, or for all of them. */
-  shortPost('send', 'user', async ({ userId, token, body }) => {
-    const { envelope, result } = await messages.send(userId, await body(), token);
+  shortPost('send', 'user', async ({ userId, body }) => {
+    const { envelope, result } = await messages.send(userId, await body());
     const { delivered, queued = false, gone, deletedAt, diedOn, stale, since } = result;
     const msgId = envelope.msgId ?? null;
     if (gone && !envelope.roomId) {
@@ -33,7 +33,7 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
     return { msgId };
   }),
 
-  deed('schedule', 'user', async ({ userId, token, body }) => messages.schedule(userId, token, await body())),
+  deed('schedule', 'user', async ({ userId, body }) => messages.schedule(userId, await body())),
   get('scheduled', 'user', ({ userId }) => ({ items: store.listScheduled(userId) })),
   post('schedule/cancel', 'user', async ({ userId, body }) =>
     messages.cancelScheduled(userId, await body()) ? { ok: true } : refuse(404, 'не найдено'),

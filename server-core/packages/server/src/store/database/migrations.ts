@@ -55,7 +55,7 @@ export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: M
   if (program !== undefined) endOpening(core, program);
 }
 
-/** At every start, since an older version may have run in between: its logins would lie here in the clear, or have no id. */
+/** At every start, since an older version may have run in between: its logins would lie here in the clear. */
 function completeLogins(core: StoreCore): void {
   core._tx(() => {
     // All texts but those that begin with "h:", as ranges of the key.
@@ -65,8 +65,6 @@ function completeLogins(core: StoreCore): void {
       core._run`UPDATE OR IGNORE tokens SET token = ${tokHash(token)} WHERE token = ${token}`;
       core._run`DELETE FROM tokens WHERE token = ${token}`;
     }
-    // What they have set names them by that time.
-    core._run`UPDATE tokens SET id = createdAt WHERE id IS NULL`;
   });
 }
 

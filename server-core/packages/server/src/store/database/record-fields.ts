@@ -9,8 +9,6 @@ export const ROOM_PERIOD = member('data', 'retention');
 
 /** In an account's record. */
 export const DELETION_DUE = member('data', 'deletion.at');
-/** He may be let in again, and his logins with him. */
-export const SHUT_OUT = member('data', 'deletion.byAdmin');
 export const LEGACY = member('data', 'legacy');
 
 /**

@@ -107,8 +107,6 @@ CREATE TABLE IF NOT EXISTS comments (
 const ADDED_COLUMNS = [
   ['tokens', 'deviceId', 'TEXT'],
   ['tokens', 'heard', 'INTEGER'],
-  ['tokens', 'signedInAt', 'INTEGER'],
-  ['tokens', 'id', 'INTEGER'],
   ['room_members', 'since', 'INTEGER'],
   ['away_rooms', 'leftAt', 'INTEGER'],
   ['away_rooms', 'owner', 'TEXT'],
@@ -125,7 +123,6 @@ const ADDED_COLUMNS = [
   ['post_edits', 'roomId', 'TEXT'],
   ['post_edits', 'changedAt', 'INTEGER'],
   ['post_edits', 'movedAt', 'INTEGER'],
-  ['scheduled', 'login', 'INTEGER'],
 ] as const;
 
 /** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */
