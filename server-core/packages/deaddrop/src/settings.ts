@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { GIB, HOUR_MS, withoutSlash } from '@tarvesk/basics';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
+import type { ListRate } from './http/record-routes.ts';
 import { STORE_LIMITS, type StoreLimits } from './store/store.ts';
 
 /** An empty text, and a store limit of 0, count as not given. */
@@ -19,7 +20,7 @@ export interface NodeOptions extends Partial<Omit<StoreLimits, 'maxEntries'>> {
   /** A bridge: no other node learns of it. */
   private?: boolean;
   listPageMax?: number;
-  mostLists?: number;
+  listRate?: ListRate;
   powBits?: number;
   statusKey?: string;
   /** Runs the hub of the distributed drive. */
@@ -122,7 +123,7 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
     group: text(options.group, 'DD_GROUP'),
     isPrivate: options.private ?? isOn(env.DD_PRIVATE),
     listPageMax: number(options.listPageMax, 'DD_LIST_MAX', 24, 1),
-    mostLists: options.mostLists,
+    listRate: options.listRate,
     powBits: number(options.powBits, 'DD_POW_BITS', 0),
     statusKey: text(options.statusKey, 'DD_STATUS_KEY'),
     stealth: {

@@ -27,7 +27,7 @@ async function start(port: number): Promise<void> {
     healMs: 100,
     // A living node on a busy machine must not be forgotten.
     nodeAgeMs: 10_000,
-    mostLists: 1e6,
+    listRate: { capacity: 1000, refillPerSec: 1000 },
   };
   const child = fork(new URL('./node-process.ts', import.meta.url), [JSON.stringify(options)], {
     env: { DD_BOOT: '0' },

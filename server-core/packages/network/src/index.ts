@@ -6,7 +6,6 @@ export * from './bootstrap-channels.ts';
 export * from './drive-address.ts';
 export * from './drive-chunk.ts';
 export * from './drive-owner.ts';
-export * from './drive-place.ts';
 export * from './endpoint.ts';
 export * from './group-record.ts';
 export * from './node-claim.ts';

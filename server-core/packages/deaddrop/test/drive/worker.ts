@@ -17,7 +17,7 @@ import { parseArgs } from 'node:util';
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
-import { signDrivePlace, signText } from '@tarvesk/network';
+import { signText } from '@tarvesk/network';
 import { isMain } from '@tarvesk/platform';
 import { WebSocket } from 'ws';
 
@@ -69,10 +69,6 @@ export interface WorkerOptions {
   /** Changes what the worker answers; nothing keeps it silent. */
   tamper?: (answer: Frame, asked: Frame) => Frame | undefined;
   hello?: Frame;
-  /** False for an older worker, which doesn't say where it is. */
-  tellsPlace?: boolean;
-  /** Hears every frame to the node. */
-  said?: (frame: string) => void;
 }
 
 export type Frame = Readonly<Record<string, unknown>>;
@@ -123,7 +119,6 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
 
   function send(frame: Frame): void {
     if (socket.readyState !== WebSocket.OPEN) return;
-    options.said?.(JSON.stringify(frame));
     socket.send(JSON.stringify(frame));
   }
   const load = () => ({ bytesStored, chunks: count });
@@ -160,16 +155,6 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
     return { t: 'audit-res', rid, hash: part && bytesToHex(blake3(part)) };
   }
 
-  function tellPlace(nodeId: string): void {
-    if (options.tellsPlace === false) return;
-    const path = dir && join(dir, 'place');
-    const last = path && existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
-    // The clock may have been put back.
-    const at = Math.max(Date.now(), last + 1);
-    if (path) writeFileSync(path, String(at));
-    send({ t: 'place', at, sig: signDrivePlace(key, { driveId, nodeId, zone, at }) });
-  }
-
   function hear(data: Buffer): void {
     const frame = JSON.parse(data.toString()) as Frame;
     const answer = answerTo(frame);
@@ -177,7 +162,6 @@ export async function startWorker(options: WorkerOptions): Promise<FakeWorker> {
     if (sent) send(sent);
     if (answer || frame.t === 'netstats' || frame.t === 'stats') return;
     heard.push(frame);
-    if (frame.t === 'welcome') tellPlace(String(frame.nodeId));
     for (const one of waiting) if (one.type === frame.t) one.done(frame);
   }
 

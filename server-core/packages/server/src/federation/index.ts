@@ -14,7 +14,6 @@ import { createCallerLimit } from './caller-limit.ts';
 import { createCheck } from './check.ts';
 import { createDoubleCheck } from './double.ts';
 import { createGate } from './gate.ts';
-import { createMediaProof } from './media-proof.ts';
 import { createMediaPull } from './media-pull.ts';
 import { createMediaPush } from './media-push.ts';
 import { createMediaReceive } from './media-receive.ts';
@@ -86,7 +85,6 @@ export function createFederation(needs: FederationNeeds) {
     return result;
   };
   const sending = createSending({ ...shared, fedKeyOf: keys.fedKeyOf, lookAgain });
-  const proof = createMediaProof({ ...needs, fedKeyOf: keys.fedKeyOf, ask: sending.federationGet });
   return {
     ...signing,
     ...sending,
@@ -96,8 +94,7 @@ export function createFederation(needs: FederationNeeds) {
     drainOutbox,
     ...mediaPush,
     ...createMediaReceive(needs),
-    ...proof,
-    ...createMediaPull({ ...shared, ...proof }),
+    ...createMediaPull(shared),
     resolveBaseUrl: peers.resolveBaseUrl,
     /** The long-term keys of a homeserver, for packets sealed to it. */
     resolvePubkeys: keys.resolvePubkeys,

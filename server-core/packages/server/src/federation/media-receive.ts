@@ -3,7 +3,6 @@ import { createHash, type Hash } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { isFields, listOf, parseJson } from '@tarvesk/wire';
 import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
-import { summed } from './media-proof.ts';
 
 /** A copy without a new piece for so long has ended unfinished. */
 const IDLE_MS = 3_600_000;
@@ -40,6 +39,14 @@ interface CopyTags {
 interface ReceiveNeeds {
   storage: StorageManager;
   now: () => number;
+}
+
+/** The same pieces. */
+async function* summed(pieces: Pieces, sum: Hash | undefined): AsyncGenerator<Uint8Array> {
+  for await (const piece of pieces) {
+    sum?.update(piece);
+    yield piece;
+  }
 }
 
 /** `from` is the homeserver that signed: nobody else can write to its copy. */

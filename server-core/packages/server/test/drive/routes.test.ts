@@ -252,7 +252,6 @@ test('a drive that somebody else has claimed goes to the account it runs for', a
   const server = await startWithDrive(t, [node.url]);
   const [alice, bob, eve] = ['alice', 'bob', 'eve'].map((name) => server.user(name));
   const drive = await node.worker({ tarveskId: alice?.userId ?? '' });
-  await until(() => node.hub.ownDrives()[0]?.place !== undefined);
   const claims = [];
   for (const user of [eve, bob, alice, eve]) {
     const body = { driveId: drive.driveId, chunkIds: [] };

@@ -39,8 +39,6 @@ export class WorkerConnection {
   readonly addr: string;
   /** The drive that a valid hello named. */
   driveId: string | undefined;
-  /** A hello that counts once the drive also says that it is here. */
-  awaited: { readonly driveId: string; readonly zone: string; register(): void } | undefined;
   readonly readInTurn = createTurns({ places: READ_AT_ONCE });
   #isAskedForChunks = false;
   readonly #unread: HeldPart;

@@ -24,11 +24,6 @@ export const federatedMediaRoutes: Routes = (services) => {
   return [
     fedGet('media-has', ({ query }) => ({ has: storage.has(query.get('id') ?? '') })),
 
-    fedGet('media-proof', ({ query }) => {
-      const proof = federation.mediaProof(query.get('id') ?? '', query.get('for') ?? '');
-      return proof ? { proof } : refuse(404, 'нет медиа');
-    }),
-
     fedGet('media', async ({ query, address, req, res }) => {
       const id = query.get('id') ?? '';
       const file = await media.open(id, networkOf(address));
@@ -49,7 +44,6 @@ export const federatedMediaRoutes: Routes = (services) => {
       const { bytes } = source;
       const range = byteRange(req.headers.range, bytes);
       try {
-        // Nobody keeps a part: its reader's device tests it.
         if (range && range !== 'unsatisfiable') {
           const { start, end } = range;
           const part = {
@@ -60,7 +54,7 @@ export const federatedMediaRoutes: Routes = (services) => {
           await sendPieces(res, source.pieces(start, end));
         } else {
           res.writeHead(200, headers);
-          await sendPieces(res, federation.provingSent({ id, asker, headers, bytes }, source.pieces()));
+          await sendPieces(res, source.pieces());
         }
         return WRITTEN;
       } finally {
