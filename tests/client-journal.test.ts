@@ -251,26 +251,6 @@ describe('the journals of rooms on two homeservers', { concurrency: true }, () =
     assert.deepEqual([editors, sections?.[0]?.own, sections?.[0]?.rule?.allow], [now, now, now]);
   });
 
-  test('where readers are hidden, those of a section read each other while no manager is there', async (t) => {
-    const { one, owner, ann, bob } = await people(t);
-    const { userId: gone } = await one.device('gone:one.test', 'phone');
-    const { id } = await owner.client.createChannel('Новости');
-    for (const userId of [ann.userId, bob.userId, gone]) await owner.client.invite(id, userId);
-    await owner.client.setRoomSettings(id, { membersHidden: true, sectionsOn: true, comments: true });
-    const rule = { minRole: 'admin' as const, allow: [ann.userId, bob.userId, gone] };
-    const made = await owner.client.secCreate(id, { name: 'Совет', rule, owners: [ann.userId] });
-    const sec = String(made.id);
-    const { msgId } = await owner.client.sendToRoom(id, 'раз', null, { sec });
-    await readsAll(bob, id, ['раз']);
-    await owner.client.kickMember(id, gone);
-    owner.kill();
-
-    // Whoever writes first changes the key.
-    await bob.client.postComment(id, msgId, 'да');
-    await ann.client.sendToRoom(id, 'два', null, { sec });
-    await readsAll(bob, id, ['раз', 'два']);
-  });
-
   test('who is let into a section reads also what was written by somebody who has left since', async (t) => {
     const { one, owner, ann, bob } = await people(t);
     const id = await houseOf(owner, [ann, bob], bob);

@@ -88,19 +88,6 @@ test('without a tray the window can’t disappear', async (t) => {
   assert.equal(windows[0]?.state, 'minimized');
 });
 
-test('lost settings: the server waits for the operator', async (t) => {
-  const { folder, port } = await folderWith(t, '{"doma');
-  mkdirSync(join(folder, 'server-data'));
-  writeFileSync(join(folder, 'server-data/store.sqlite'), '');
-  const app = await application(t, folder);
-  await app.ask('setConfig', { lang: 'ru' });
-  await app.ask('restart');
-  const status = await app.status();
-  assert.match(String('error' in status && status.error), /^настройки потеряны/);
-  await app.ask('setConfig', { domain: 'x.org', port });
-  await eventually(app.status, ({ running }) => running);
-});
-
 test('settings that can’t be saved don’t come into force', async (t) => {
   const { folder } = await folderWith(t, { domain: 'x.org' });
   const app = await application(t, folder);

@@ -81,8 +81,8 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function openPage(locale = 'ru-RU'): Promise<Page> {
-  const page = await browser.newPage({ viewport: PHONE, locale });
+async function openPage(): Promise<Page> {
+  const page = await browser.newPage({ viewport: PHONE });
   page.setDefaultTimeout(15_000);
   await page.goto(authorize);
   return page;
@@ -156,19 +156,7 @@ test('the page says so when the login is refused, and when its time is over', { 
   const late = await openPage();
   ahead += 120_001;
   await late.getByText('Время на подтверждение вышло').waitFor();
-  assert.ok(await late.getByRole('textbox').isHidden());
-
-  const lonely = await openPage('de-DE');
-  await typeAddress(lonely, 'anna:id.test');
-  await lonely.getByText('Pick this number there').waitFor();
-  await lonely.route(/status/, (request) => request.abort());
-  await lonely.evaluate(() => {
-    const now = Date.now;
-    Date.now = () => now() + 120_001;
-  });
-  await lonely.getByText('The time to confirm is over').waitFor();
-  assert.ok(await lonely.getByText('Begin again on the site.').isVisible());
-  await Promise.all([refused.close(), late.close(), lonely.close()]);
+  await Promise.all([refused.close(), late.close()]);
 });
 
 test('no other site can show the page in a frame', { skip }, async () => {

@@ -6,10 +6,6 @@ const ENGLISH: readonly (readonly [cause: RegExp, text: string])[] = [
   [/^сервер не отвечает$/, 'the server doesn’t answer'],
   [/^процесс завершился \(код (\d+)\)$/, 'the server ended unexpectedly (code $1)'],
   [/^процесс завершился \(сигнал (\w+)\)$/, 'the server ended unexpectedly (signal $1)'],
-  [
-    /^настройки потеряны, .+$/,
-    'the settings are lost, but the server’s data is there: check domain and administrators, then save',
-  ],
   [/^снимок базы не удался: база данных повреждена: (.+)$/, 'the database is damaged: $1'],
   [/^снимок базы не удался: (.+)$/, 'the database can’t be saved: $1'],
   [/^боты не скопированы: (.+)$/, 'the bots can’t be saved: $1'],

@@ -203,11 +203,6 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       startServer();
     },
     stopServer,
-    /** Doesn't start it: the reason is shown instead. */
-    refuse(reason: string) {
-      fail(reason, `✗ ${reason}`);
-      changed();
-    },
     get quitting() {
       return quitting;
     },

@@ -79,7 +79,6 @@ export const ERROR_CODES = {
   'gk-nokey': 'The group’s key is on its way: repeat it in a minute',
   'sec-nokey': 'The section’s key is on its way: repeat it in a minute',
   'no-key': 'The channel’s key is on its way: repeat it in a minute',
-  epoch: 'The room has another key by now',
   'sec-epoch': 'The section has another key by now',
   'sec-stale': 'The section needs a new key',
   'sec-gone': 'The section was deleted',
@@ -94,8 +93,6 @@ export const ERROR_CODES = {
   'call-crossed': 'The other side is calling: take that call',
 
   // Signing in to websites
-  'login-off': 'The user lets no website sign him in',
-  'wrong-address': 'This is no address of a user',
   'wrong-number': 'The number was not the one that the website shows',
   'no-answer': 'The user’s homeserver does not answer',
   expired: 'The login was answered or has run out',

@@ -196,38 +196,6 @@ test('the homes of groups are asked for their periods before anything is deleted
   );
 });
 
-test('a group that everybody has left goes after half a year, unless its owner has opened it since', async (t) => {
-  const server = await startFixture(() => []);
-  t.after(() => server.close());
-  const { store, storage, clock, pruning, rooms } = server;
-  const me = `ann:${DOMAIN}`;
-  const ids = ['opened', 'left'].map((name) => {
-    const { id } = store.saveRoom(
-      makeRoom({ type: 'group', name, creator: me, domain: DOMAIN, gk: true, now: clock.now }),
-    );
-    storage.putRaw(name, Buffer.from('x'), { room: id });
-    store.appendChannelPost(id, { msgId: 'post', from: me });
-    return id;
-  });
-  for (const roomId of ids) await rooms.clientRoomOp('leave', me, { roomId });
-  assert.deepEqual(await rooms.roomMarks(me, { all: true }), { rooms: {}, silent: [] });
-  clock.now += 100 * DAY;
-  await rooms.clientRoomOp('get', me, { roomId: ids[0] });
-  clock.now += 100 * DAY;
-  await pruning.pruneAll();
-  assert.deepEqual(
-    ids.map((id) => [store.getRoom(id) !== null, store.channelHistory(id).length]),
-    [
-      [true, 1],
-      [false, 0],
-    ],
-  );
-  assert.deepEqual(
-    Array.from(storage.index, ([id]) => id),
-    ['opened'],
-  );
-});
-
 test('files of direct chats go when those who read them here have ended their accounts', async (t) => {
   const server = await startFixture(() => []);
   t.after(() => server.close());

@@ -121,7 +121,6 @@ const ERASING = {
   'notices/deletion.ts': '`mayDelete`, and `hasSay` for other homeservers',
   'notices/erase-ahead.ts': 'for the two purges',
   'notices/purge.ts': 'one’s own chat with the one who asks; files by `removeAll`',
-  'pruning/left-groups.ts': 'nobody is in the group',
   'room-ops/operations/comments.ts': 'author, moderator or owner of the section',
   'room-ops/operations/journal-delete.ts': 'author, moderator or owner of the section',
   'account-end/rooms.ts': 'nobody is left in the room',

@@ -120,8 +120,6 @@ export interface RoomRecord {
   lockReqs?: LockRequest[];
   lockReset?: Record<string, number>;
 
-  /** Since when nobody is in the group. Its owner, who stays the owner, may still open it. */
-  leftAt?: number | undefined;
   transferredAt?: number;
   prevOwner?: string;
 }

@@ -74,6 +74,7 @@ async function start(t: TestContext) {
     ...makeRoom({ type: 'group', gk: true, name: 'Room', creator: ANN, domain: 'one.test', now: LAST_HERE }),
     members: [ANN, FRIEND],
     banned: [FOE],
+    joinSecret: 'ab'.repeat(12),
     description: 'about-the-room',
     pinned: [{ msgId: 'pinned-post', by: ANN, at: 1 }],
   };

@@ -49,7 +49,6 @@ test('the journal tells why a post is refused', async (t) => {
   const cases: readonly (readonly [refusal: string, room: object, post?: Record<string, unknown>])[] = [
     ['413 Слишком большое сообщение', {}, { ct: 'c'.repeat(2 ** 21 + 1) }],
     ['400 Неверное сообщение', {}, { msgId: 'm'.repeat(200) }],
-    ['409 epoch', { keyEpoch: 2 }, { epoch: 1.5 }],
     ['400 Группа не на общем ключе', { keyEpoch: 1, gk: false }],
     ['403 readonly', { gk: true, readOnly: true }],
     ['403 no-send', { readOnly: false, perms: { sendMessages: false } }],

@@ -63,10 +63,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       }
       if (gone) throw new AppError('Аккаунт удалён', { status: 410, code: gone });
       if (store.getPrivacy(user)?.oauthLogin === false) {
-        throw new AppError('Пользователь запретил вход на сайты через Тарвеск', {
-          status: 403,
-          code: 'login-off',
-        });
+        throw new AppError('Пользователь запретил вход на сайты через Тарвеск', { status: 403 });
       }
       const request = readEvent(event);
       keep(user, request);

@@ -1,6 +1,6 @@
 /** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
 import { asText, fieldsOf, isUserId, listOf, MAX_WRAPPED_KEY, numberOr } from '@tarvesk/wire';
-import { canManage, type RoomRecord, subscribersOf, takesPart } from '../../rooms/index.ts';
+import { canManage, type RoomRecord, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
 import {
   change,
@@ -54,10 +54,6 @@ function namedSection({ room, me, params }: RoomOpContext): Circle {
   throw new Refusal('Нет доступа к подпапке', { status: 403, code: 'sec-denied' });
 }
 
-/** As far as the caller may know them. */
-const knownReaders = ({ room, me }: RoomOpContext, sec: string | undefined): string[] =>
-  readersOf({ ...room, subscribers: subscribersOf(room)(me) }, sec);
-
 const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: RoomOpContext) => Circle) => {
   function open(context: RoomOpContext) {
     const circle = circleOf(context);
@@ -80,7 +76,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { room, me, params, after } = context;
       const { sec, keyRoom, epoch: current, isManager, helps, maxGrants } = open(context);
       if (!isManager && !helps) return refuse(403, 'Раздавать ключи канала может владелец или админ');
-      const readers = new Set(sec || !isManager ? knownReaders(context, sec) : []);
+      const readers = new Set(sec || !isManager ? readersOf(room, sec) : []);
       // An owner who is about to hand the room over gives a section's keys to the next one.
       const mayReceive = (user: string) =>
         readers.has(user) || (sec ? room.owner === me && takesPart(room, user) : isManager);
@@ -126,7 +122,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
         return refuse(400, 'Группа не на общем ключе');
       if (!context.isPart) return NOT_IN;
       const holders = new Set(store.channelKeyHolders(keyRoom, numberOr(context.params.epoch, epoch)));
-      const readers = knownReaders(context, sec);
+      const readers = readersOf(context.room, sec);
       const missing = readers.filter((user) => !holders.has(user)).slice(0, MAX_MISSING);
       return ok({ epoch, total: readers.length, missing, ...(sec && { holders: holders.size }) });
     }),
