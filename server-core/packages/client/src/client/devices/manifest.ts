@@ -38,7 +38,6 @@ export function deviceManifest(c: Client) {
     const learnt = c.devices.learnt(userId);
     const previous = learnt.list;
     learnt.list = { ...manifest, ts: Math.max(notAhead(manifest.ts), previous?.ts ?? 0) };
-    if (`${previous?.ids}` !== `${manifest.ids}`) c.rooms.forgetSigning(userId);
     if (userId !== c.userId) return manifest.ids;
 
     const revoked = c.devices.learnt(REVOKED).list;

@@ -1,7 +1,6 @@
 /** Frames of groups and channels: some are events at once, others need a room key first. */
 import { errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf, isFields, mayPassLater, numberOr, textOr, textsOf } from '@tarvesk/wire';
-import { secList } from '../../room-rights/index.ts';
 import { after } from '../../util/timers.ts';
 import type { RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
@@ -129,7 +128,6 @@ export function roomFrames(c: Client) {
       const whole = c.rooms.withPicture(view);
       if (whole) show(whole);
       else void once(id, async () => void show(await c.getRoom(id))).catch(c.rooms.lookAgain);
-      if (secList(view).some(({ isToldOpen }) => isToldOpen)) c.rooms.lookForNews(0, id);
     },
 
     'group-lock-req': emits(({ from, appPw }, roomId) => ({

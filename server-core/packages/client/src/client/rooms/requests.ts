@@ -20,7 +20,7 @@ import { blobIds } from '../media/record.ts';
 import { wholeForm } from '../messages/edited-form.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
-import { type RoomView, roomView, withRights } from './room-view.ts';
+import { type RoomView, roomView } from './room-view.ts';
 
 export interface FoundGroup {
   readonly roomId: string;
@@ -137,7 +137,6 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     leave: (roomId) => c.rooms.leaving(roomId, () => c.rooms.post('leave', { roomId })),
     async setRoomRole(roomId, userId, role) {
       const room = await c.rooms.change('role', { roomId, userId, role });
-      c.rooms.noteShutOut(withRights(room, userId), room);
       // Whoever may read more sections than before gets their keys without asking.
       void attempt(() => c.secHeal(roomId, room));
       return room;

@@ -140,10 +140,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
         await c.sync.broadcast(copy, { roomId: room.id, msgId });
       },
 
-      async sendInner(view, inner, extra = {}) {
-        // Whom the homeserver names again the host has been shown by now.
-        if (view.removed) await c.rooms.removalsJudged(view);
-        const room = view.removed ? await c.getRoom(view.id) : view;
+      async sendInner(room, inner, extra = {}) {
         assertInside(room, c.userId);
         const recipients = recipientsOf(room, c.userId);
         const msgId = inner.msgId || randomHex(8);

@@ -46,11 +46,8 @@ interface SelfFields {
     by?: Record<string, string>;
     made?: Record<string, number>;
     makers?: Record<string, string>;
-    /** Whom the user has removed from the room. */
-    removed?: string[];
-    /** The epoch since which not everybody may read there, or everybody. */
+    /** Not everybody may read there. */
     closed?: number;
-    open?: number;
   };
   'gk-lock': { roomId: string; rec: unknown };
   'app-lock': {};

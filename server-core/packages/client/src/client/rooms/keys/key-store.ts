@@ -47,8 +47,6 @@ export interface KeyStore {
    * a homeserver that names an old epoch would have its texts lost.
    */
   create(keyRoom: string, epoch: number, newUntil?: number): string;
-  /** Undoes that for an epoch that the homeserver doesn't know: nobody has got the key. */
-  drop(keyRoom: string, epoch: number): void;
   /**
    * The key was given by this user, who may. Null, by nobody who may: another wrap may replace it. False when another one has
    * taken its place meanwhile: the homeserver chooses when it tells whose a wrap is.
@@ -176,11 +174,6 @@ export function keyStore(c: Client): KeyStore {
       // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
       void c.delivery.commits.saved();
       return hex;
-    },
-
-    drop(keyRoom, epoch) {
-      forget([{ keyRoom, epoch }]);
-      void c.delivery.commits.saved();
     },
 
     judge(keyRoom, epoch, { hex, by }, maker) {

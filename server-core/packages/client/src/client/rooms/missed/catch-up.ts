@@ -1,7 +1,6 @@
 /** Gives the host what one room did since it was last compared. */
-import { AppError, inParallel } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
-import { secList } from '../../../room-rights/index.ts';
 import type { Connection } from '../../realtime/connection.ts';
 import type { Client } from '../../types/client.ts';
 import { editableSince, hasLess, markUntil, type RoomMark, UNREAD } from './marks.ts';
@@ -53,10 +52,7 @@ export function catchingUp(c: Client, visit: Connection) {
   /** Gives the sections that are muted now. */
   async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
     c.rooms.forgetView(roomId);
-    const room = await reply(c.getRoom(roomId).then(c.rooms.withOpenings));
-    // Earlier versions say it under the newest key alone, which this device may lack.
-    const unproven = secList(room).filter(({ isToldOpen }) => isToldOpen);
-    void inParallel(unproven, 1, ({ id }) => c.ensureSecKeys(roomId, id));
+    const room = await reply(c.getRoom(roomId));
     const off = textsOf(room.secOffMine);
     for (const [sec, from] of Object.entries(muted))
       if (!off.includes(sec)) await readUnmuted(roomId, sec, from, head);
