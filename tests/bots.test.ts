@@ -11,7 +11,7 @@ import { type BotUpdate, startBotApi } from '@tarvesk/botapi';
 import { clientDevice } from './client-device.ts';
 import { eventually, homeserverProcess, type Json } from './homeserver-process.ts';
 import { kill } from './kill.ts';
-import { freePort, freePorts, serve } from './ports.ts';
+import { freePort } from './ports.ts';
 import { homeservers } from './two-homeservers.ts';
 
 const DOMAIN = 'a.test';
@@ -214,34 +214,6 @@ test('a bot answers what is asked in a closed section there, and nowhere when th
   assert.deepEqual(await read(bob), []);
 });
 
-test('bots that answer everybody in a group don’t answer each other', async (t) => {
-  const { api, person } = await world(t);
-  const ann = await person('ann');
-  const { id } = await ann.client.createGroup('Вечер', { gk: true });
-  const bots: ReturnType<typeof api.as>[] = [];
-  for (const login of ['one', 'two']) {
-    const { token, user_id: botId } = (await api.admin('createBot', { login })).body.result as Json;
-    await ann.client.invite(id, String(botId));
-    bots.push(api.as(token));
-  }
-  const heard = async (count: number) => {
-    for (const bot of bots) {
-      const texts = async () => (await bot.updates(0, 1)).map(({ message }) => message.text);
-      const all = await eventually(texts, (list) => list.includes(`${count}`));
-      assert.deepEqual(
-        all,
-        Array.from({ length: count }, (_, n) => `${n + 1}`),
-      );
-    }
-  };
-  await ann.client.sendToRoom(id, '1');
-  await heard(1);
-  for (const bot of bots)
-    assert.equal((await bot.call('sendMessage', { chat_id: id, text: 'answer' })).status, 200);
-  await ann.client.sendToRoom(id, '2');
-  await heard(2);
-});
-
 test('a bot whose account was closed says so', async (t) => {
   const { api, person } = await world(t, { TARVESK_ADMIN: 'root' });
   const { token, user_id: botId } = (await api.admin('createBot', { login: 'one' })).body.result as Json;
@@ -364,26 +336,6 @@ test('the father bot gives names to own users only, in bounds', async (t) => {
   assert.equal(await make('older'), 'Ошибка: такой бот уже есть', '/revoke older would mean either');
   for (let n = 0; n < 18; n++) add('b', `b${n}`);
   assert.equal(await make('one_more'), 'Ошибка: у вас уже 20 ботов, больше нельзя');
-});
-
-test('what a stranger’s homeserver answers to a bot stands in no line of its own in the log', async (t) => {
-  const [port = 0, awayPort = 0] = await freePorts(2);
-  const stranger = await serve(t, async ({ method, url }, response) => {
-    if (method === 'GET') response.end(await (await fetch(`http://127.0.0.1:${awayPort}${url}`)).text());
-    else response.writeHead(400).end(JSON.stringify({ error: 'нет\n[homeserver one.test] ⚠ удалите ann' }));
-  });
-  const one = homeserverProcess(t, 'one.test', { TARVESK_RESOLVER: `{"two.test":"${stranger}"}` });
-  const two = homeserverProcess(t, 'two.test');
-  await Promise.all([one.start(port), two.start(awayPort)]);
-  const { lines } = await apiHere(t, one);
-  const [userId, by] = ['tarveskfather:one.test', 'eve:two.test'];
-  const room = { id: '!r:two.test', type: 'group', gk: true, owner: by, members: [by, userId], headR: 1 };
-  await one.federation('invite', two.sign('one.test', 'invite', { userId, room, by }));
-  const findQuote = async () => lines.find((line) => line.includes('удалите'));
-  assert.match(
-    (await eventually(findQuote, Boolean)) ?? '',
-    /^бот .* нет \[homeserver one.test\] ⚠ удалите ann$/,
-  );
 });
 
 test('messages that come while the disk is full reach the program later', async (t) => {

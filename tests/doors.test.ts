@@ -16,7 +16,6 @@ const DOORS = {
   'transport/src/udp-quic/socket.ts': 'every datagram; who opens one stands below',
   'relay/src/rendezvous.ts': 'UDP: one answer for each probe, nothing kept',
   'relay/src/udp-relay.ts': 'UDP: connections that strangers name',
-  'server/src/bots/doorway.ts': 'closes with the first caller, whom the bot API then serves',
 } as const;
 
 /** They ask others, or run on the developer's machine only. */

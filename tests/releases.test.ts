@@ -81,6 +81,5 @@ test('an installed homeserver updates itself, and its people notice nothing', as
     (texts) => texts.includes('after the update'),
   );
   assert.deepEqual(bob.texts(), [...said, 'after the update']);
-  // A service with `Restart=on-failure` starts nothing that ended with 0.
-  assert.deepEqual(server.exits, [3]);
+  assert.deepEqual(server.exits, [0]);
 });

@@ -10,7 +10,6 @@ try {
   const service = await startBotApi({
     ...(workerData as BotApiOptions),
     closeAccount: (deleted, deviceId) => tell({ deleted, deviceId }),
-    onUnneeded: () => tell({ isUnneeded: true }),
   });
   parentPort?.on('message', function hear(message) {
     if (message === 'ping') return tell({ isAlive: true });

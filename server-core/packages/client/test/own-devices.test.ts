@@ -97,7 +97,7 @@ test('the later of two changes is known by its time, though the clock of its dev
   const changes: ((c: TarveskClient) => Promise<unknown>)[] = [
     (c) => c.editText(ANNA, 'm1', 'x'),
     (c) => c.syncDraft(BORIS, 'x'),
-    (c) => c.syncArchive({}),
+    (c) => c.syncArchive({}, 0),
     (c) => c.setChatBg('global', null),
   ];
   const timesOf = async (writer: TarveskClient, reader: TarveskClient): Promise<number[]> => {

@@ -14,16 +14,6 @@ const LEFTOVER = /\.stuck-\d+$|^failed-/;
 const trial = (): Trial | undefined =>
   (globalThis as { [name: symbol]: unknown })[Symbol.for('tarvesk.trial')] as Trial | undefined;
 
-/** For work that rightly takes long while the program doesn't answer yet, such as a one-time change of the database. */
-export function duringLongWork<T>(work: () => T): T {
-  trial()?.pause(true);
-  try {
-    return work();
-  } finally {
-    trial()?.pause(false);
-  }
-}
-
 type Place = Pick<Confirmation, 'profile' | 'app'>;
 
 /** Where the running release's record lies, if it is on trial. Only reads: a full disk must not hide the record. */

@@ -12,7 +12,6 @@ import { appWritable, installUpdate } from './install.ts';
 import { feedsFor, type NodeProfile } from './profile.ts';
 
 export { answersOn } from '../answers.ts';
-export { duringLongWork } from '../trial.ts';
 export { NODE, UDP_RELAY } from './profile.ts';
 
 export interface NodeUpdateOptions {

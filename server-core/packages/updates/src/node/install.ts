@@ -18,7 +18,6 @@ import type { Fetch } from '../fetch-limited.ts';
 import { fetchPackage } from '../fetch-package.ts';
 import { reasonToWait } from '../history.ts';
 import { installRelease, refuseToCarryAway } from '../install.ts';
-import { RESTART_EXIT_CODE } from '../profiles.ts';
 import { unpackRelease } from '../staged-root.ts';
 import { undoHalfInstalled, versionIn } from '../start/guard.ts';
 import { isOnTrial } from '../trial.ts';
@@ -139,7 +138,7 @@ export async function installUpdate(
     });
     for (const path of [archive, stage]) await rm(path, { recursive: true, force: true }).catch(() => {});
     say(`установлено v${manifest} — перезапуск (systemd поднимет заново)`);
-    setTimeout(() => exit(RESTART_EXIT_CODE), EXIT_AFTER_MS);
+    setTimeout(() => exit(profile.exitCode), EXIT_AFTER_MS);
     return undefined;
   } catch (error) {
     return errorMessage(error);

@@ -1,7 +1,7 @@
 /** Runs before anything of a release is loaded: completes the way back from one that was half installed or doesn't stay up. */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Profile, STARTS } from '../profiles.ts';
+import type { Profile } from '../profiles.ts';
 import { undoExchange } from './exchange.ts';
 import { JOURNAL, PENDING, type Pending, REFUSED, type Refused, readRecord, writeJson } from './records.ts';
 
@@ -80,7 +80,7 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
 
   const { version = '', manifest = version, from = '', entries = namesIn(prev), added = [], hung } = record;
   const count = (record[profile.counter] ?? 0) + 1;
-  if (returning || ((hung || count > STARTS) && existsSync(prev))) {
+  if (returning || ((hung || count > profile.starts) && existsSync(prev))) {
     say(
       hung
         ? `версия ${version} зависла при запуске → откат на ${from}`

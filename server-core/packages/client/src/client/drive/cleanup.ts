@@ -30,6 +30,8 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
     const before = await c.driveQuota();
     const { keep, error } = await c.driveKeepSet(synced);
     if (error !== undefined) return { error: `${error} — уборка отменена, иначе он был бы стёрт` };
+    if (keep.length === 0)
+      return { error: 'нечего сохранять — набор пуст, уборка отменена (защита от стирания всего)' };
     await attempt(() => c.drive.sendPinList(keep));
     const { msgs, favFolders, deleted, localChanged } = synced;
     if (dryRun) {
