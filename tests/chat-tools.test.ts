@@ -42,7 +42,7 @@ test('tools of a chat', async (t) => {
     assert.deepEqual([edit.msgId, edit.text], [msgId, 'second']);
     const copy = await sees(laptop, isOf('sync-edit'));
     assert.deepEqual([copy.peer, copy.inner?.body], [BOB, 'second']);
-    await assert.rejects(bob.client.editText(ALICE, msgId, 'not his'), { code: 'not-found' });
+    await assert.rejects(bob.client.editText(ALICE, msgId, 'not his'), { code: 'forbidden' });
     for (const { client } of [alice, laptop]) {
       const { rows } = await client.getHistoryPage({ peer: BOB });
       const copy = rows.map((row): Event => row).find(isOf('sync-edit'));
@@ -129,8 +129,8 @@ test('tools of a chat', async (t) => {
       isOf('text', ({ tl }) => tl),
     );
     assert.deepEqual([stub.msgId, stub.text, stub.tl?.u], [locked.msgId, '', locked.unlockAt]);
-    const listed = (await alice.client.listScheduled()).map(({ msgId, text }) => [msgId, text]);
-    assert.deepEqual(listed.at(-1), [locked.msgId, ''], 'nobody reads it before its time');
+    const listed = (await alice.client.listScheduled()).map(({ text }) => text);
+    assert.deepEqual(listed, ['in time'], 'who cancelled its entry there would keep it sealed for good');
     assert.equal(await alice.client.cancelTimeLock(locked.msgId), true);
     assert.equal(await alice.client.cancelTimeLock(locked.msgId), false);
 

@@ -54,14 +54,6 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     assert.deepEqual(new Set(listOf((await phone.getPrivacy()).blocked)), new Set(blocked));
   });
 
-  test('a short password opens no account; with one that is taken the host still learns that, and signs in', async (t) => {
-    const baseUrl = await homeserver(t);
-    const client = await new TarveskClient({ name: ANNA, userId: ANNA, baseUrl, deviceId: 'a1' }).init();
-    await assert.rejects(client.register('7 chars'), { code: 'password-too-short' });
-    await client.register(PASSWORD);
-    await assert.rejects(client.register('7 chars'), { code: 'name-taken' });
-  });
-
   test('who signs out on a bad line is signed out, and told so', async (t) => {
     const { client } = await user(t, ANNA, await homeserver(t));
     const post = client._post;

@@ -40,6 +40,7 @@ const FIELDS = {
   closeToTray: own(true, onOff),
   lang: own('en', language),
   clusterEnabled: server(false, onOff),
+  clusterNodeId: server('', text),
   clusterRegion: server('', text),
   clusterRf: server(2, whole(1, 7)),
   clusterDomain: server('', lowerText),

@@ -103,7 +103,7 @@ test('a reply that breaks off is no success', async () => {
 test('the time-out grows with the body and doubles after each silence', async () => {
   const client = newClient();
   assert.equal(client.net.timeoutMs(), 10_000);
-  assert.equal(client.net.timeoutMs(1025), 12_000);
+  assert.equal(client.net.timeoutMs(8193), 12_000);
 
   const limits: unknown[] = [];
   const { timeoutMs } = client.net;

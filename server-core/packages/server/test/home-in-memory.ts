@@ -82,7 +82,14 @@ export function openHomeInMemory(domain: string) {
     connect(socket: Partial<ClientSocket>, query: URLSearchParams): void {
       const [token, device] = [query.get('token') ?? '', query.get('device') ?? ''];
       const userId = store.getToken(token)?.userId ?? '';
-      const own = { _userId: userId, _deviceId: device, _login: tokHash(token), _ack: true, _caughtUpTo: 0 };
+      const own = {
+        _userId: userId,
+        _deviceId: device,
+        _login: tokHash(token),
+        _ack: true,
+        _acksWarnings: true,
+        _caughtUpTo: 0,
+      };
       const connected = Object.assign(socket, own) as ClientSocket;
       live.add(connected);
       store.setAckMode(userId, device);

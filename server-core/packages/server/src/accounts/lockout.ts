@@ -21,7 +21,7 @@ const MOST = {
   /** Of one address at all names, of the network around it, and of all at one name: none keeps out who has been there before. */
   address: 300,
   network: 5000,
-  name: 1000,
+  name: 100,
 };
 const WINDOW_MS = 15 * 60_000;
 const MAX_KEYS = 100_000;

@@ -27,8 +27,8 @@ export function legacyArmed({ trustees }: LegacyRecord): boolean {
   return accepted.length >= 2 && accepted.some(({ role }) => role === 'heir');
 }
 
-export const lastActiveOf = (record: LegacyRecord, lastAlive: number): number =>
-  Math.max(lastAlive, record.setAt || 0, procedureOf(record).restartAt ?? 0);
+export const lastActiveOf = (record: LegacyRecord, lastSeen: number): number =>
+  Math.max(lastSeen, record.setAt || 0, procedureOf(record).restartAt ?? 0);
 
 export const silenceLimit = ({ silenceMonths }: LegacyRecord, monthMs: number): number =>
   (silenceMonths || USUAL_SILENCE_MONTHS) * monthMs;

@@ -129,18 +129,6 @@ export function createPurge({
     purgeMedia,
     purgeFiles,
     purgeLocal,
-    /** By their ids alone, for messages that older clients have sent. The other sides are told as well. */
-    async deleteFiles(who: string, mediaIds: readonly string[]): Promise<number> {
-      const byPeer = new Map<string, string[]>();
-      for (const id of mediaIds) {
-        const pairs = storage.copiesOf(id).flatMap((copy) => storage.chatsOf(copy).map(({ dm }) => dm ?? []));
-        const peers = pairs.filter((pair: string[]) => pair.includes(who)).flat();
-        for (const peer of new Set(peers)) byPeer.set(peer, [...(byPeer.get(peer) ?? []), id]);
-      }
-      const removed = await purgeMedia(who, mediaIds);
-      for (const [peer, ids] of byPeer) if (!rules.isLocal(peer)) void routeMediaPurge(peer, who, ids);
-      return removed;
-    },
     /** What was written after `writtenAt` stays: erasing a long chat on the user's own side takes its time. */
     async routeConvPurge(
       to: string,

@@ -27,7 +27,7 @@ const TOO_MANY = 1008;
 interface ClientHubOptions {
   store: WaitingStore & Store;
   live: LiveSockets;
-  presence: Pick<Presence, 'isPresenceClient' | 'noteAlive'>;
+  presence: Pick<Presence, 'isPresenceClient'>;
   wakeClosed: PushWake['wakeClosed'];
   clientIp?: Rules['clientIp'];
   now: () => number;
@@ -55,7 +55,6 @@ export function createClientHub(options: ClientHubOptions) {
 
   /** Clients that report their activity are seen when they do, not when they hold a socket. */
   function noteSeen(userId: string): void {
-    presence.noteAlive(userId);
     try {
       if (!presence.isPresenceClient(userId)) store.setLastSeen(userId, now());
     } catch {

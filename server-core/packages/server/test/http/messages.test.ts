@@ -305,7 +305,7 @@ test('which messages may wait here', async () => {
   const { body } = await schedule({ id: `a b/${count}`, mode: 'online', at: undefined });
   assert.deepEqual(body, { ok: true, id: `ab${count}`, at: clock.now + 400 * DAY, mode: 'online' });
   assert.equal(scheduledOf(store, body.id)?.envelopes[0]?.from, ann.userId);
-  assert.equal((await ok(ann, 'scheduled')).items.length, 3);
+  assert.equal((await ok(ann, 'scheduled')).items.length, 2);
 
   const taken = { id: body.id, envelopes: [{ to: EVE }], at: clock.now };
   assert.equal((await call(bob, 'schedule', taken)).status, 409);

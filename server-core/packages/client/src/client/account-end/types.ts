@@ -20,6 +20,7 @@ export type TrusteeAction =
   'accept' | 'decline' | 'alive' | 'unknown' | 'confirm' | 'execute' | 'sealed' | 'fix-died-on';
 
 export interface SealedLetterResult {
+  ok: true;
   at: number;
   /** How many characters of the letter the heir will read; fewer than were given when it was too long. */
   kept: number;

@@ -8,8 +8,8 @@ import type { Net } from './types.ts';
 const MIN_MS = 10_000;
 const MAX_MS = 90_000;
 const MAX_SAMPLE_MS = 120_000;
-/** What is left of a line at the edge of a network. */
-const BYTES_PER_SECOND = 1024;
+/** Of a slow line. */
+const BYTES_PER_SECOND = 8192;
 
 const clamp = (ms: number): number => Math.min(MAX_MS, Math.max(MIN_MS, ms));
 const movingMs = (bytes: number): number => 1000 * Math.ceil(bytes / BYTES_PER_SECOND);

@@ -37,6 +37,8 @@ export interface SyncMembers {
   putSelfSettings(settings: Fields | null): Promise<boolean>;
   /** Gives the host once more all that the own devices have ever shared. Once in the life of this object. */
   resyncSelfSettings(): Promise<void>;
+  /** Its older name. */
+  _resyncSelfSettings(): Promise<void>;
 }
 
 /** What only areas use: hosts don't see it. */

@@ -118,7 +118,6 @@ const ADDED_COLUMNS = [
   ['channel_keys', 'failed', 'TEXT'],
   ['purged', 'roomId', 'TEXT'],
   ['purged', 'server', 'TEXT'],
-  ['last_seen', 'aliveAt', 'INTEGER'],
   ['queues', 'server', 'TEXT'],
   ['post_edits', 'roomId', 'TEXT'],
   ['post_edits', 'changedAt', 'INTEGER'],
