@@ -122,8 +122,6 @@ export function waitingEnvelopes(c: Client) {
       await c.epoch.ensure();
       c.epoch.retryParked();
       c.epoch.requestMissing();
-      // Last, since it may have to wait for silent homeservers.
-      await c.epoch.compareRoots();
       return [...waiting].length + Number(!c.epoch.isBackupKnown);
     },
   } satisfies Partial<EpochKeys>;

@@ -71,7 +71,7 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
     if (forAccount) return forAccount;
     // Spent keys open nothing any more, and an attempt would disturb the live session.
     if (quiet) return unreadable(env, 'history-quiet');
-    return decodeRatchet(c, env, noReestablish, options.at ?? c.nowMs());
+    return decodeRatchet(c, env, noReestablish);
   }
 
   return {

@@ -8,8 +8,6 @@ const CLAIM = 'claimed:';
 
 /** How `_peerIdk` keeps the key of a received handshake until the peer's bundle has confirmed it. */
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
-/** Of a session that the user's word about the peer has ended. It opens what was stored before, and sends nothing. */
-export const NOBODYS = claimOf('');
 /** Of a device, or of an account without any: under it stand its session and the keys that it was given. */
 export const addressOf = (userId: string, deviceId?: string | null): string =>
   deviceId ? `${userId}|${deviceId}` : userId;

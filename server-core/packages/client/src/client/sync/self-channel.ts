@@ -2,9 +2,8 @@
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
-import { type Fields, fieldsOf, isFields, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
+import { fieldsOf, isFields, nonEmpty, textOr } from '@tarvesk/wire';
 import { formerIdentityKeys } from '../account/former-keys.ts';
-import { type OwnWords, wordsOf } from '../devices/contacts/words.ts';
 import { boundTo } from '../inbound/binding.ts';
 import { SEND_PATH } from '../net/paths.ts';
 import { postEnvelope } from '../net/post-envelope.ts';
@@ -32,15 +31,6 @@ function messageOf(obj: SelfObject): string | null {
 
 const selfKey = (userId: string, identityKey: Uint8Array): Uint8Array =>
   sha256(concatBytes(utf8(`tarvesk-self-sync-v1:${userId}`), identityKey));
-
-/** Whoever has a copy sends it again when a recipient asks for it: with it comes whom the user has compared. */
-function comparedAmong({ contacts }: Client, { to, readers }: Fields): Partial<OwnWords> {
-  const people = [textOr(to, ''), ...textsOf(readers)].flatMap((userId) => {
-    const contact = contacts.get(userId);
-    return contact?.by === 'compared' ? [[userId, contact] as const] : [];
-  });
-  return people.length > 0 ? wordsOf(new Map(people)) : {};
-}
 
 type ChannelApi = Pick<OwnDeviceSync, 'key' | 'open' | 'spOf' | 'envelope' | 'broadcast' | 'copySent'>;
 
@@ -77,7 +67,7 @@ export const selfChannel = (c: Client): ChannelApi => ({
       to: c.userId,
       from: c.userId,
       fromDevice: c.deviceId,
-      selfsync: sealJSON(key, boundTo({ ...comparedAmong(c, obj), ...obj }, { id: msgId })),
+      selfsync: sealJSON(key, boundTo(obj, { id: msgId })),
       ...(extra?.roomId ? { roomId: extra.roomId } : c.sync.spOf(extra?.sp)),
     };
   },

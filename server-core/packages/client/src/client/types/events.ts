@@ -96,8 +96,6 @@ interface KeyChange {
   oldFp?: string;
   newFp: string;
   verified?: boolean;
-  /** The user himself has said whose the new key is, here or on another device. */
-  accepted?: boolean;
   blocked?: boolean;
   self?: boolean;
   extraDevice?: boolean;

@@ -52,8 +52,6 @@ export interface KeyStore {
    * taken its place meanwhile: the homeserver chooses when it tells whose a wrap is.
    */
   judge(keyRoom: string, epoch: number, key: HeldKey, maker: string | null): boolean;
-  /** Somebody else may have given what counts as this user's: it needs a new proof before anything is sent under it. */
-  doubtMaker(userId: string): void;
   /** Whether the key opened a text that was sealed under this epoch. */
   tried(keyRoom: string, epoch: number, hasOpened: boolean): void;
 
@@ -184,12 +182,6 @@ export function keyStore(c: Client): KeyStore {
       const judged = { maker: maker === c.userId ? null : maker, state };
       set(keyRoom, epoch, { ...key, ...(maker === null ? { state: 'refused' } : judged) });
       return true;
-    },
-
-    doubtMaker(userId) {
-      for (const keyRoom of rooms.keys())
-        for (const [epoch, key] of entriesOf(keyRoom))
-          if (key.maker === userId) set(keyRoom, epoch, { ...key, by: key.by ?? '', maker: undefined });
     },
 
     tried(keyRoom, epoch, hasOpened) {
