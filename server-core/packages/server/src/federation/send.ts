@@ -1,4 +1,18 @@
-/** Sending to other homeservers: straight, else into the outbox, from where it may take the second road. */
+/**
+ * Requests to other homeservers, from the first try to the last.
+ *
+ * 1. A request goes out straight away. Messages that leave for one homeserver at the same moment share a request
+ *    (`joined-messages`).
+ * 2. Without an answer within five seconds it is written into the outbox (`waiting-list`) while the try goes on, and its sender
+ *    hears "queued".
+ * 3. A message doesn't pass the one before it: it waits in the outbox too while that one is still being tried, or while the
+ *    homeserver is known to be silent.
+ * 4. `outbox` tries what waits again: each user's requests in their order, the users in turns. A request says then how things
+ *    stand by now, and goes away when nothing is left to tell.
+ * 5. A homeserver that doesn't answer may still read its mailboxes: what waits for it is placed there as well (`second-road`),
+ *    and stays in the outbox until the homeserver confirms it.
+ * 6. A sender hears when a message has waited for long, and when it is dropped.
+ */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { errorMessage, HOUR_MS, within } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
