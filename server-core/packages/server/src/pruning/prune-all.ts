@@ -2,6 +2,7 @@
 import { errorMessage, joinedAfresh, within } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { keepSet, keptMedia } from '../rooms/index.ts';
+import { isJustRestored } from '../store/index.ts';
 import type { PruningParts } from './periods.ts';
 import type { RoomJournals } from './room-journals.ts';
 
@@ -62,9 +63,9 @@ export function createPruneAll(needs: PruneNeeds) {
   }
 
   /** By the room's id; of every other room nothing is deleted. */
-  const timedRooms = (): Map<string, number> =>
+  const secondsOfRooms = (rooms: readonly { id: string; retention: string }[]): Map<string, number> =>
     new Map(
-      [...store.timedRooms(), ...store.timedAwayRooms()]
+      rooms
         .map(({ id, retention }) => [id, periods.secondsOf(retention)] as const)
         .filter(([, seconds]) => Number.isFinite(seconds)),
     );
@@ -85,10 +86,12 @@ export function createPruneAll(needs: PruneNeeds) {
     }
   }
 
-  async function pass(): Promise<PruneCounts> {
+  /** `ownOnly`: neither direct chats nor rooms of other homeservers. */
+  async function pass(ownOnly = false): Promise<PruneCounts> {
     counts = { ...NOTHING };
-    const rooms = timedRooms();
-    await remove(() => store.pruneChats(periods.secondsOf), 'history');
+    if (isJustRestored(store)) return counts;
+    const rooms = secondsOfRooms([...store.timedRooms(), ...(ownOnly ? [] : store.timedAwayRooms())]);
+    if (!ownOnly) await remove(() => store.pruneChats(periods.secondsOf), 'history');
     await remove(() => store.pruneRoomCopies(rooms, roomPeriod), 'history');
     if (counts.history) {
       store.logDel('retention-history', {
@@ -117,7 +120,7 @@ export function createPruneAll(needs: PruneNeeds) {
         }),
       'groupMedia',
     );
-    await remove(() => storage.pruneDmMedia(dmMediaTtl), 'dmMedia');
+    if (!ownOnly) await remove(() => storage.pruneDmMedia(dmMediaTtl), 'dmMedia');
     const files = counts.groupMedia + counts.dmMedia;
     if (files) {
       store.logDel('retention-media', {
@@ -129,9 +132,11 @@ export function createPruneAll(needs: PruneNeeds) {
     return counts;
   }
 
-  const pruneAll = joinedAfresh(pass);
+  const pruneAll = joinedAfresh(() => pass());
 
   return {
+    /** What no other homeserver has a say in. */
+    pruneOwn: () => pass(true),
     /** A whole pass, after the running one, whose periods may be out of date. */
     pruneAll,
     /** The same, and gives what has been removed by then; the pass goes on by itself. */

@@ -4,7 +4,9 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
+import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import { copyDatabase, type HttpClient } from '@tarvesk/platform';
+import { createServer } from '@tarvesk/server';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { askForHandles } from '../../src/backups/find-copy.ts';
 import { loadConfig } from '../../src/config/index.ts';
@@ -82,6 +84,41 @@ test('a store in use is copied, and no device misses what follows a restore by t
     assert.ok(numbers[0] > before[0] && numbers[1] > before[1], `${numbers} after ${before}`);
     before = numbers;
   }
+});
+
+test('for an hour after a restore people can change back what it has undone', async (t) => {
+  let now = Date.now();
+  const server = await createServer({ domain: 'x', ports: [], now: () => now, log: () => {} });
+  t.after(() => server.closeAll());
+  const { store } = server;
+  const [ann, bob] = ['ann:x', 'bob:x'];
+  for (const userId of [ann, bob]) store.createAccount(userId, { salt: '', hash: '' });
+  store.setDmRetention(ann, bob, { ttl: '1h', owner: ann });
+  store.appendHistory(ann, { envelope: { msgId: 'old', from: bob, to: ann } });
+  store.putScheduled({
+    id: 'cancelled',
+    userId: ann,
+    at: now,
+    envelopes: [{ msgId: 'm', from: ann, to: bob }],
+  });
+  store._updateAccount(ann, { deletion: { requestedAt: now, at: now + 7 * DAY_MS } });
+  const pass = async () => {
+    await server.pruneAll();
+    await server.drainScheduled();
+    await server.runAccountDeletions();
+    return [historyOf(store, ann).length, historyOf(store, bob).length];
+  };
+
+  now += 8 * DAY_MS;
+  prepareRestored(store);
+  assert.deepEqual(await pass(), [1, 0]);
+  now += HOUR_MS;
+  assert.deepEqual(await pass(), [0, 1]);
+
+  const deleteAt = now - HOUR_MS + 7 * DAY_MS;
+  assert.equal(store.getAccount(ann)?.deletion?.at, deleteAt, 'she may have taken the request back');
+  const [told] = store.drainQueues(ann, 'phone', { advance: false }).account;
+  assert.partialDeepStrictEqual(told, { event: 'deleting', deleteAt });
 });
 
 test('a copy that was never finished is refused: the server would start on it without accounts', (t) => {

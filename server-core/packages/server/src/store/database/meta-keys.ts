@@ -9,6 +9,8 @@ const SERVER_KEYS = [
   'checked-at',
   /** From when until when the server was off for long. */
   'pauses',
+  /** When this database took the place of a newer one. */
+  'restored-at',
   /** The release that had the database open last, and the newest that ever had. */
   'opened-by',
   'opened-by:newest',
