@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
 import { createHttpClient, lockDataFolder } from '@tarvesk/platform';
 import { endParts, openService, type Part, quietLog, type ServiceRequest } from '@tarvesk/service';
+import { duringLongWork } from '@tarvesk/updates/node';
 import { addressFault, banner } from './banner.ts';
 import { makeHealer } from './healing/healer.ts';
 import { blobRoutes } from './http/blob-routes.ts';
@@ -39,7 +40,7 @@ async function assemble(settings: NodeSettings, log: Log, getUpdate: () => unkno
   try {
     const identity = loadOrCreateIdentity(join(dataDir, 'identity.json'));
     // After a crash it reads every file, which may take minutes.
-    const store = new Store(dataDir, settings.limits);
+    const store = duringLongWork(() => new Store(dataDir, settings.limits));
     const startedAt = Date.now();
     const http = createHttpClient();
     const members = openMembers({ settings, identity, http, log });

@@ -14,6 +14,19 @@ const LEFTOVER = /\.stuck-\d+$|^failed-/;
 const trial = (): Trial | undefined =>
   (globalThis as { [name: symbol]: unknown })[Symbol.for('tarvesk.trial')] as Trial | undefined;
 
+/**
+ * An installation keeps the `start.mjs` that it began with. Earlier ones end a program that hasn't answered for five
+ * minutes, and a one-time change of a large database takes longer: they are told of it.
+ */
+export function duringLongWork<T>(work: () => T): T {
+  trial()?.pause?.(true);
+  try {
+    return work();
+  } finally {
+    trial()?.pause?.(false);
+  }
+}
+
 type Place = Pick<Confirmation, 'profile' | 'app'>;
 
 /** Where the running release's record lies, if it is on trial. Only reads: a full disk must not hide the record. */

@@ -9,7 +9,7 @@ import { until } from '../../../../tests/patience.ts';
 import { reasonToWait } from '../src/history.ts';
 import { HOMESERVER } from '../src/profiles.ts';
 import { bootGuard } from '../src/start/guard.ts';
-import { confirmWhenWorking, isOnTrial } from '../src/trial.ts';
+import { confirmWhenWorking, duringLongWork, isOnTrial } from '../src/trial.ts';
 import { installed, lay, releaseFiles, treeOf } from './installed.ts';
 
 const source = (name: string) => fileURLToPath(new URL(`../src/${name}`, import.meta.url));
@@ -101,6 +101,15 @@ test('a release that never answers is ended and gives way at once, but not while
   assert.equal(start(), 'rollback');
   assert.equal(log.at(-1), '[homeserver] [autoupdate] версия 2 зависла при запуске → откат на 1');
   assert.deepEqual(treeOf(app), old);
+});
+
+test('an earlier starter, which would end a program at long work, is told of it', (t) => {
+  const told: unknown[] = [];
+  const trial = { at: 0, passed() {}, pause: (on: boolean) => told.push(on) };
+  Object.assign(globalThis, { [Symbol.for('tarvesk.trial')]: trial });
+  t.after(() => Reflect.deleteProperty(globalThis, Symbol.for('tarvesk.trial')));
+  duringLongWork(() => told.push('works'));
+  assert.deepEqual(told, [true, 'works', false]);
 });
 
 test('a release is kept once it answers, and only by the start that was counted for it', async (t: TestContext) => {

@@ -7,8 +7,8 @@ import type { Fetch } from '../fetch-limited.ts';
 import { rmForce } from '../force-remove.ts';
 import { takenBack } from '../history.ts';
 import { installRelease } from '../install.ts';
-import { nextDelay } from '../next-check.ts';
 import { HOMESERVER } from '../profiles.ts';
+import { nextPause, PAUSE_TEXT } from '../schedule.ts';
 import { undoHalfInstalled } from '../start/guard.ts';
 import { confirmWhenWorking, isOnTrial } from '../trial.ts';
 import { checkMirrors, type UpdateCandidate } from './check.ts';
@@ -16,6 +16,7 @@ import { activeFeeds, configuredFeeds, mirrorOf, UPDATE_MIRRORS } from './feeds.
 import { releaseEntries, type StagedRelease, stage } from './stage.ts';
 
 export { answersOn } from '../answers.ts';
+export { duringLongWork } from '../trial.ts';
 export { UPDATE_MIRRORS } from './feeds.ts';
 
 const SOON_MS = 5000;
@@ -102,7 +103,7 @@ export function startAutoUpdate({
     log(result);
   }
 
-  function arm(ms: number = nextDelay()): void {
+  function arm(ms: number = nextPause()): void {
     clearTimeout(state.timer);
     if (stopped) return;
     state.nextAt = Date.now() + ms;
@@ -178,16 +179,16 @@ export function startAutoUpdate({
   }
 
   async function tick(): Promise<void> {
-    // Whoever is at work arms the next pass.
+    // The pass or check that is running arms the next one.
     if (state.busy) return;
     state.busy = true;
     await installThenArm(await check());
   }
 
-  const first = process.env.TARVESK_UPDATE_NOW ? SOON_MS : nextDelay();
+  const first = process.env.TARVESK_UPDATE_NOW ? SOON_MS : nextPause();
   arm(first);
   log(
-    `включено: фиды ${allFeeds.length}, первая проверка через ${Math.round(first / MINUTE_MS)} мин, дальше каждые 60–120 мин (случайно)`,
+    `включено: фиды ${allFeeds.length}, первая проверка через ${Math.round(first / MINUTE_MS)} мин, дальше каждые ${PAUSE_TEXT} (случайно)`,
   );
 
   return {

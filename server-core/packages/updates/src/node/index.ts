@@ -5,13 +5,14 @@ import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fetch } from '../fetch-limited.ts';
 import { takenBack } from '../history.ts';
-import { nextDelay } from '../next-check.ts';
+import { nextPause, PAUSE_TEXT } from '../schedule.ts';
 import { confirmWhenWorking } from '../trial.ts';
 import { type FoundRelease, findRelease } from './check.ts';
 import { appWritable, installUpdate } from './install.ts';
 import { feedsFor, type NodeProfile } from './profile.ts';
 
 export { answersOn } from '../answers.ts';
+export { duringLongWork } from '../trial.ts';
 export { NODE, UDP_RELAY } from './profile.ts';
 
 export interface NodeUpdateOptions {
@@ -93,7 +94,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
   function checkNow(): Promise<void> {
     running ??= cycle().then((ending) => {
       running = undefined;
-      if (!ending) plan(nextDelay());
+      if (!ending) plan(nextPause());
     });
     return running;
   }
@@ -103,7 +104,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
   const firstSeconds = process.env[`${profile.env}_UPDATE_NOW`] ? 5 : 60;
   plan(firstSeconds * 1000);
   say(
-    `автообновление включено: зеркал ${feedsFor(profile).length}, первая проверка через ${firstSeconds} с, затем раз в 60–120 мин (${profile.off}=0 — выключить)`,
+    `автообновление включено: зеркал ${feedsFor(profile).length}, первая проверка через ${firstSeconds} с, затем раз в ${PAUSE_TEXT} (${profile.off}=0 — выключить)`,
   );
 
   return {

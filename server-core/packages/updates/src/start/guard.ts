@@ -37,17 +37,6 @@ export function undoHalfInstalled(app: string, folder: string): void {
   rmSync(join(folder, JOURNAL));
 }
 
-/** Twice as long each time: what ended the starts may have been a full disk, and the release may mend a fault. */
-function refuse(folder: string, version: string): void {
-  const before = readRecord<Refused>(folder, REFUSED);
-  const times = before?.version === version ? (before.times ?? 0) + 1 : 1;
-  writeJson(join(folder, REFUSED), {
-    version,
-    times,
-    until: Date.now() + DAY_MS * 2 ** Math.min(times - 1, 10),
-  });
-}
-
 export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
   const say = (line: string) => log(profile.tag + line);
   const folders = profile.folders(app);
@@ -94,7 +83,8 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
       return 'rollback';
     }
     try {
-      refuse(folder, manifest);
+      const refused: Refused = { version: manifest, until: Date.now() + DAY_MS };
+      writeJson(join(folder, REFUSED), refused);
     } catch (error) {
       say(`версия ${manifest} не записана как неудачная: ${textOf(error)}`);
     }

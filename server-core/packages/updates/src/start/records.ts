@@ -26,10 +26,9 @@ export interface Pending {
   readonly hung?: true;
 }
 
-/** A release that was taken back: for a while it isn't tried again, each time longer. */
+/** A release that was taken back. It isn't tried again for a day, else every check would end in the same failed starts. */
 export interface Refused {
   readonly version: string;
-  readonly times: number;
   readonly until: number;
 }
 

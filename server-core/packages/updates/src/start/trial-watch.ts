@@ -13,6 +13,8 @@ export interface Trial {
   readonly at: number | undefined;
   /** The release works. */
   passed(): void;
+  /** Only in an earlier `start.mjs`, which counts the time of long work. */
+  pause?(on: boolean): void;
 }
 
 export function watchTrial(
