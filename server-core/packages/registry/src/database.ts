@@ -11,7 +11,6 @@ const TABLES = `
     roomId TEXT PRIMARY KEY, domain TEXT NOT NULL, name TEXT, description TEXT, nameLower TEXT, descLower TEXT,
     members INTEGER, type TEXT, updatedAt INTEGER, expiresAt INTEGER
   );
-  CREATE TABLE IF NOT EXISTS withdrawals (roomId TEXT PRIMARY KEY, updatedAt INTEGER NOT NULL, expiresAt INTEGER NOT NULL);
   CREATE INDEX IF NOT EXISTS gi_name ON groups (nameLower);
   CREATE INDEX IF NOT EXISTS gi_dom ON groups (domain);
   CREATE INDEX IF NOT EXISTS gi_size ON groups (members DESC, updatedAt DESC);
