@@ -179,12 +179,8 @@ test('a bot made in a chat talks with people and groups', async (t) => {
   assert.match(await ask('/revoke weather_bot'), /^Новый токен @weather_bot/);
   assert.equal((await listening).status, 401, 'whoever has the old token hears nothing more');
   assert.equal((await bot.call('getMe')).status, 401);
-  assert.match(await ask('/deletebot @weather_bot'), /имя @weather_bot больше никто не займёт/);
   assert.equal(await ask('/deletebot @weather_bot'), 'Бот @weather_bot удалён.');
-  await eventually(
-    () => ann.client.getRoom(group.id),
-    ({ members }) => !members?.includes(botId),
-  );
+  assert.equal(await ask('/mybots'), 'У вас пока нет ботов. Создайте: /newbot');
 });
 
 test('a bot answers what is asked in a closed section there, and nowhere when that is gone', async (t) => {
@@ -314,28 +310,19 @@ test('what a room of another homeserver wrote while the service was away comes w
   assert.deepEqual(all.toSorted(), ['one', 'three', 'two']);
 });
 
-test('the father bot gives names to own users only, in bounds', async (t) => {
+test('the father bot makes bots for users of any homeserver, under names that are free', async (t) => {
   const { one, two } = await homeservers(t);
   const { api } = await apiHere(t, one, [`root:${one.domain}`]);
-  const father = `tarveskfather:${one.domain}`;
-  const ann = await one.device(`ann:${one.domain}`, 'phone');
   const eve = await two.device(`eve:${two.domain}`, 'phone');
-  assert.match(await asked(eve, father, '/newbot'), /только пользователи этого сервера/);
   const make = async (login: string) => {
-    for (const text of ['/newbot', 'Bot']) await asked(ann, father, text);
-    return asked(ann, father, login);
+    for (const text of ['/newbot', 'Bot']) await asked(eve, `tarveskfather:${one.domain}`, text);
+    return asked(eve, `tarveskfather:${one.domain}`, login);
   };
   assert.equal(await make('Root'), 'Ошибка: это имя занять нельзя');
   assert.match(await make('first'), /^Готово!/);
-  const add = (login: string, userId: string) =>
-    api.db.db.exec(
-      `INSERT INTO bots (login, userId, name, token, password, creator, createdAt)
-       VALUES ('${login}', '${userId}', 'b', 't ${userId}', '', '${ann.userId}', 0)`,
-    );
-  add('older', 'older:former.test');
+  api.db.db.exec(`INSERT INTO bots (login, userId, name, token, password, creator, createdAt)
+    VALUES ('older', 'older:former.test', 'b', 't', '', '${eve.userId}', 0)`);
   assert.equal(await make('older'), 'Ошибка: такой бот уже есть', '/revoke older would mean either');
-  for (let n = 0; n < 18; n++) add('b', `b${n}`);
-  assert.equal(await make('one_more'), 'Ошибка: у вас уже 20 ботов, больше нельзя');
 });
 
 test('messages that come while the disk is full reach the program later', async (t) => {

@@ -6,19 +6,19 @@ import { type BotApiNotice, type BotApiOptions, startBotApi } from './index.ts';
 const tell = (notice: BotApiNotice): void => parentPort?.postMessage(notice);
 
 process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${errorMessage(reason)}`));
+let service: Awaited<ReturnType<typeof startBotApi>> | undefined;
+parentPort?.on('message', (message) => {
+  if (message === 'ping') return tell({ isAlive: true });
+  // While it starts, it may wait for a homeserver that is ending too.
+  if (!service) process.exit();
+  service.closeAll();
+  // Ends what clients still wait for, such as a device list that never comes.
+  void service.closed.then(() => process.exit());
+});
 try {
-  const service = await startBotApi({
-    ...(workerData as BotApiOptions),
-    closeAccount: (deleted, deviceId) => tell({ deleted, deviceId }),
-  });
-  parentPort?.on('message', function hear(message) {
-    if (message === 'ping') return tell({ isAlive: true });
-    parentPort?.off('message', hear);
-    service.closeAll();
-    // Ends what clients still wait for, such as a device list that never comes.
-    void service.closed.then(() => process.exit());
-  });
+  service = await startBotApi(workerData as BotApiOptions);
   tell({ port: service.port });
 } catch (error) {
   tell({ failed: errorMessage(error) });
+  process.exit();
 }

@@ -6,12 +6,8 @@ import * as say from './texts.ts';
 
 /** Strangers can begin conversations; the oldest goes. */
 const CONVERSATIONS = 1000;
-const NAME_CHARS = 64;
 
-type Step =
-  | { readonly step: 'name' }
-  | { readonly step: 'login'; readonly name: string }
-  | { readonly step: 'delete'; readonly id: number };
+type Step = { readonly step: 'name' } | { readonly step: 'login'; readonly name: string };
 
 export interface Reply {
   readonly text: string;
@@ -22,43 +18,31 @@ export interface Reply {
 interface DialogueNeeds {
   readonly bots: Pick<Bots, 'create' | 'renewToken' | 'remove' | 'isOver'>;
   readonly store: Pick<BotStore, 'bots'>;
-  /** Whether it is a user of this homeserver. */
-  readonly isOwn: (sender: string) => boolean;
   readonly port: number;
   readonly docsUrl?: string | undefined;
 }
 
-export function createDialogue({ bots, store, isOwn, port, docsUrl }: DialogueNeeds) {
+export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {
   const steps = new BoundedMap<string, Step>({ max: CONVERSATIONS });
   const botsOf = (sender: string): Bot[] => store.bots('bot').filter(({ creator }) => creator === sender);
   const withoutAt = (text: string): string => text.trim().replace(/^@/, '');
 
   /** The commands that name one of the sender's bots. */
-  const ON_BOT: Record<string, (bot: Bot, sender: string) => Reply> = {
+  const ON_BOT: Record<string, (bot: Bot) => Reply> = {
     '/revoke ': (bot) => ({ text: say.newToken(bot.login, bots.renewToken(bot)), holdsToken: true }),
-    '/deletebot ': (bot, sender) => {
-      const asked = steps.get(sender);
-      if (asked?.step !== 'delete' || asked.id !== bot.id) {
-        steps.set(sender, { step: 'delete', id: bot.id });
-        return { text: say.deleteForGood(bot.login) };
-      }
-      steps.delete(sender);
+    '/deletebot ': (bot) => {
       bots.remove(bot);
       return { text: say.deleted(bot.login) };
     },
   };
 
-  async function next(
-    sender: string,
-    text: string,
-    state: Exclude<Step, { step: 'delete' }>,
-  ): Promise<Reply> {
+  async function next(sender: string, text: string, state: Step): Promise<Reply> {
     if (state.step === 'name') {
       if (!text || text.startsWith('/')) {
         steps.delete(sender);
         return { text: say.CANCELLED };
       }
-      steps.set(sender, { step: 'login', name: text.slice(0, NAME_CHARS) });
+      steps.set(sender, { step: 'login', name: text });
       return { text: say.WHICH_LOGIN };
     }
     steps.delete(sender);
@@ -72,7 +56,6 @@ export function createDialogue({ bots, store, isOwn, port, docsUrl }: DialogueNe
       return { text: say.help(port, docsUrl) };
     }
     if (text === '/newbot') {
-      if (!isOwn(sender)) return { text: say.OWN_USERS_ONLY };
       steps.set(sender, { step: 'name' });
       return { text: say.HOW_TO_CALL };
     }
@@ -84,10 +67,10 @@ export function createDialogue({ bots, store, isOwn, port, docsUrl }: DialogueNe
       if (!text.startsWith(command)) continue;
       const name = withoutAt(text.slice(command.length));
       const bot = botsOf(sender).find((item) => item.login === name);
-      return bot ? act(bot, sender) : { text: say.NOT_YOURS };
+      return bot ? act(bot) : { text: say.NOT_YOURS };
     }
     const state = steps.get(sender);
-    return state && state.step !== 'delete' ? next(sender, text, state) : { text: say.help(port, docsUrl) };
+    return state ? next(sender, text, state) : { text: say.help(port, docsUrl) };
   }
 
   return (sender: string, text: string): Promise<Reply> =>

@@ -4,13 +4,10 @@ import type { Bot } from '../store.ts';
 export const HOW_TO_CALL = 'Как назовём бота? Пришлите имя (например: Погодный бот).';
 export const WHICH_LOGIN =
   'Теперь логин бота: 3–32 символа, латиница/цифры/подчёркивание (например: weather_bot).';
-export const OWN_USERS_ONLY = 'Ботов здесь создают только пользователи этого сервера.';
 export const CANCELLED = 'Отменено.';
 export const NO_BOTS = 'У вас пока нет ботов. Создайте: /newbot';
 export const NOT_YOURS = 'Не нашёл такого вашего бота. /mybots — список.';
 
-export const deleteForGood = (login: string): string =>
-  `Бот @${login} исчезнет навсегда, и имя @${login} больше никто не займёт. Если нужен только новый токен, пришлите /revoke ${login}. Удалить: ещё раз /deletebot ${login}`;
 export const deleted = (login: string): string => `Бот @${login} удалён.`;
 export const failed = (reason: string): string => `Ошибка: ${reason}`;
 

@@ -12,9 +12,8 @@ import { BOTS_FILE } from './copy.ts';
 
 interface Needs extends Pick<Home, 'cfg' | 'folder' | 'log'> {
   readonly condition: Pick<Home['condition'], 'watch'>;
-  readonly rules: Pick<Home['rules'], 'domain' | 'domains' | 'adminSet' | 'fatherBot'>;
+  readonly rules: Pick<Home['rules'], 'domain' | 'adminSet' | 'fatherBot'>;
   readonly store: Home['store'];
-  readonly accountEnd: Pick<Home['accountEnd'], 'deleteNow'>;
 }
 
 const AGAIN_MS = 60_000;
@@ -33,7 +32,7 @@ function adminToken(file: string): string {
 }
 
 export function botsArea(
-  { cfg, rules, folder, log, store, accountEnd, condition }: Needs,
+  { cfg, rules, folder, log, store, condition }: Needs,
   againAfterMs = AGAIN_MS,
 ): Area {
   const { domain, fatherBot: father } = rules;
@@ -79,19 +78,10 @@ export function botsArea(
     started.on('message', (notice: BotApiNotice) => {
       if ('failed' in notice) reject(new Error(notice.failed));
       else if ('isAlive' in notice) heard.resolve(true);
-      else if ('port' in notice) {
+      else {
         failure = null;
         serving = started;
         resolve(notice.port);
-      } else {
-        const { deleted, deviceId } = notice;
-        if (!store.deviceIdsOf(deleted).includes(deviceId)) {
-          log(`⚠ аккаунт ${deleted} принадлежит не боту и остаётся`);
-          return;
-        }
-        void accountEnd
-          .deleteNow(deleted)
-          .catch((error) => log(`⚠ аккаунт бота ${deleted}: ${errorMessage(error)}`));
       }
     });
     started.on('error', (error) => {
@@ -129,7 +119,6 @@ export function botsArea(
         inviteCode: cfg.registrationInviteCode || null,
         docsUrl: cfg.botapiDocsUrl,
         reserved: [...rules.adminSet],
-        userDomains: [rules.domain, ...rules.domains],
       };
       await freeFather();
       if (isOver) return;
