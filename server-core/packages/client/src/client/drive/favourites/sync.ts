@@ -1,5 +1,5 @@
 /** Keeps the Favourites of all devices together in one backup on the drive. */
-import { AppError, inTurn } from '@tarvesk/basics';
+import { AppError, DAY_MS, inTurn } from '@tarvesk/basics';
 import { isFields, listOf, numberOr } from '@tarvesk/wire';
 import type { DrivePointer } from '../../../toveldrive/backup.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -20,6 +20,7 @@ const MAX_UNREADABLE = 4;
 interface Found {
   readonly remote: Remote | null;
   readonly isSure: boolean;
+  readonly isSilent?: boolean | undefined;
   /** Of the pointer that led to it; empty without one. */
   readonly id: string;
   /** Only devices with the account's former keys can open it. */
@@ -40,8 +41,8 @@ export function favourites(c: Client) {
   async function read(): Promise<Found> {
     const unreadable = new Set<string>();
     for (;;) {
-      const { pointer, isSure, forgotten }: FoundPointer = await find(unreadable);
-      if (!pointer) return { remote: null, isSure, id: '' };
+      const { pointer, isSure, isSilent, forgotten }: FoundPointer = await find(unreadable);
+      if (!pointer) return { remote: null, isSure, isSilent, id: '' };
       try {
         const opened = await open(pointer);
         if (forgotten) await attempt(() => savePointer(c, pointer, { slot: 'fav', ...forgotten }));
@@ -85,8 +86,12 @@ export function favourites(c: Client) {
   }
 
   async function sync(local: FavDocument, { force, dryRun }: SyncOptions): Promise<SyncedFavourites> {
-    const { remote, isSure, id, isFormer } = await read();
-    if (!isSure) throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
+    const { remote, isSure, isSilent, id, isFormer } = await read();
+    // A restored homeserver may have forgotten a backup that its mirrors know, and a new one would take its place. So silent
+    // mirrors are asked again for a day. Then they count as blocked where the user is, and he gets his first backup.
+    if (isSure) c.mirrorsSilentSince = isSilent ? c.mirrorsSilentSince || c.nowMs() : 0;
+    if (!isSure || (isSilent && c.nowMs() - c.mirrorsSilentSince < DAY_MS))
+      throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
     const { remoteChanged, localChanged, ...merged } = favMerge(local, remote, c.nowMs());
     const { msgs, favFolders, deleted, deletedFolders } = merged;
     const mustWrite = !dryRun && (remoteChanged || force || isFormer);
