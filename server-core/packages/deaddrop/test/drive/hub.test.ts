@@ -16,7 +16,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
-import { MIB, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { MIB } from '@tarvesk/basics';
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, signRequest } from '@tarvesk/network';
@@ -482,7 +482,7 @@ test('a homeserver must sign what it says of its chunks, each time anew', async 
 
 test('a request to delete counts for the owner whom it names, once, also after a restart', async (t) => {
   const server = homeserver('x.org');
-  t.mock.timers.enable({ apis: ['Date'], now: OLD_RELEASES_UNTIL - 60_000 });
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const node = await startHubNode(t);
   async function put(url: string) {
     await server.put(url, randomBytes(10));
@@ -499,9 +499,6 @@ test('a request to delete counts for the owner whom it names, once, also after a
   const { url } = await startHubNode(t, { dir: node.dir });
   assert.equal(await server.post(url, 'reconcile', good), 403);
   assert.equal(await server.post(url, 'reconcile', of()), 1, 'from an older homeserver');
-  t.mock.timers.setTime(OLD_RELEASES_UNTIL);
-  assert.equal(await server.post(url, 'reconcile', of()), 403);
-  assert.equal(await server.post(url, 'reconcile', of('srv:x.org')), 0);
 });
 
 test('no customer fills a node to the end, nobody pays for what was refused, and a restart changes nothing', async (t) => {

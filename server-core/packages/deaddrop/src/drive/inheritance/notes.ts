@@ -2,7 +2,7 @@
  * What a coordinator tells the holders of its chunks: who it is, for whom it keeps the chunk, and on which drives. With
  * that they can go on without it, and know whose word counts when a copy is to be deleted.
  */
-import { cutOr, fieldsOf, listOf, OLD_RELEASES_UNTIL, parseJson } from '@tarvesk/basics';
+import { cutOr, fieldsOf, listOf, parseJson } from '@tarvesk/basics';
 import { isSignedText } from '@tarvesk/network';
 import type { Attribution } from '../records/attribution.ts';
 import type { DriveHubOptions } from '../state.ts';
@@ -88,8 +88,6 @@ export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note
   if (!(Math.abs(Date.now() - at) < VALID_MS)) return undefined;
   if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;
   const drives = listOf(note.drives).filter(isDriveId).slice(0, MAX_DRIVES);
-  // Older coordinators leave the drive to the request around the order.
-  if (purpose === 'delete' && drives.length === 0 && Date.now() >= OLD_RELEASES_UNTIL) return undefined;
   const owners = listOf(note.owners).filter((owner) => typeof owner === 'string');
   return { node, owners: owners.slice(0, MAX_OWNERS), drives, at };
 }

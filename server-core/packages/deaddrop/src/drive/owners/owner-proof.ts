@@ -4,7 +4,7 @@
  */
 
 import { join } from 'node:path';
-import { DAY_MS, errorMessage, type Fields, OLD_RELEASES_UNTIL } from '@tarvesk/basics';
+import { DAY_MS, errorMessage, type Fields } from '@tarvesk/basics';
 import { DRIVE_TARGET, type OpenedRequest, openRequest } from '@tarvesk/network';
 import { RecordTable } from '@tarvesk/platform';
 import type { Log } from '../types.ts';
@@ -79,7 +79,7 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
       named: string | undefined,
     ): Promise<string[]> {
       // The signatures of older homeservers don't cover the owner.
-      if (body.owner !== owner && (body.owner !== undefined || now() >= OLD_RELEASES_UNTIL)) return [];
+      if (body.owner !== undefined && body.owner !== owner) return [];
       const domain = domainOf(owner);
       const receiver = { audiences: [DRIVE_TARGET], windowMs: VALID_MS, now: now() };
       const opened = openRequest(claim, { path, body }, receiver);
