@@ -59,17 +59,7 @@ export interface DeaddropNeeds extends HandOverNeeds {
 
 /** Null for a homeserver without nodes: it asks nothing of the network. */
 export function createDeaddropFed(needs: DeaddropNeeds) {
-  const {
-    cfg,
-    folder,
-    ownUrl,
-    http,
-    resolvePubkeys,
-    knownKey,
-    lookup = createHostLookup(),
-    now,
-    log,
-  } = needs;
+  const { cfg, folder, ownUrl, http, resolvePubkeys, lookup = createHostLookup(), now, log } = needs;
   const seeds = seedsOf(cfg);
   const bootstrap = bootstrapOf(needs);
   if (seeds.length === 0 && !bootstrap) return null;
@@ -89,12 +79,9 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
   const spreading = createSpreading({ api, set, copies, powBits: cfg.deaddropPowBits });
   const shared = { ...needs, api, set, domain: cfg.domain };
   const directory = createDirectory({ ...shared, spreading, ownEndpoints: [ownUrl] });
-  const isKnown = (domain: string): boolean =>
-    knownKey(domain) !== null || Object.hasOwn(cfg.deaddropKeys, domain) || directory.keysOf(domain) !== null;
   const polling = createPolling({
     ...shared,
     handOver: createHandOver(needs),
-    isKnown,
     learnOfServers,
     looked: directory.looked,
   });

@@ -110,7 +110,6 @@ test('a node that is slow is not asked without end when nothing waits there', as
     },
     handOver: async () => {},
     handled: { isHandled: () => false, remember() {} },
-    isKnown: () => true,
     looked: async () => true,
     learnOfServers: async () => {},
     identity: { edPriv: privateKey, edPubHex: 'a'.repeat(64), xPriv: privateKey },
