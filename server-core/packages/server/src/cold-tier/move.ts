@@ -2,9 +2,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { AppError, createTurns, type Owner } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
-import { ENOUGH_COPIES } from '../drive-directory/index.ts';
+import { ENOUGH_COPIES, isAlone } from '../drive-directory/index.ts';
 import type { ColdChunk, ColdDescriptor, MediaIndexEntry } from '../storage/index.ts';
-import { assertStored, isAlone, type Pin, readChunk } from './fleet.ts';
+import { assertStored, type Pin, readChunk } from './fleet.ts';
 import type { Packs } from './packs.ts';
 import { CHUNK, PACK_SMALL, sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';

@@ -3,9 +3,10 @@
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
+import { isAlone } from '../drive-directory/index.ts';
 import type { ColdDescriptor, ColdMove, MediaIndexEntry } from '../storage/index.ts';
 import type { MediaStore, PackPlace } from '../store/index.ts';
-import { assertStored, isAlone, type Pin, readChunk, type StoredChunk } from './fleet.ts';
+import { assertStored, type Pin, readChunk, type StoredChunk } from './fleet.ts';
 import { sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 

@@ -120,17 +120,21 @@ for (const [drives, has] of [
   [0, [true, true, false]],
   [1, [true, false, false]],
 ] as const) {
-  test(`a server's own chunk is on two disks, also where the first node has ${drives} drives`, async (t) => {
+  test(`chunks of the server and of its users are on two disks, also where the first node has ${drives} drives`, async (t) => {
     const nodes = await Promise.all([0, 1, 2].map(() => startHubNode(t)));
     for (let n = 0; n < drives; n++) await nodes[0]?.worker();
     const urls = nodes.map(({ url }) => url);
     // The first one as its own machine knows it, and by the address that it has for others.
-    const { coldTier } = await startWithDrive(t, [
+    const { coldTier, drive } = await startWithDrive(t, [
       String(urls[0]).replace('127.0.0.1', 'localhost'),
       ...urls,
     ]);
     const { id } = await coldTier.putChunk(randomBytes(1000));
-    assert.deepEqual(await Promise.all(nodes.map(({ hub }) => hub.have(id))), has);
+    const [bytes, owner] = [randomBytes(1000), `alice:${DOMAIN}`];
+    await drive.relay.put('1.2.3.4', bytes, { owner, pin: '' });
+    for (const chunk of [id, idOf(bytes)])
+      assert.deepEqual(await Promise.all(nodes.map(({ hub }) => hub.have(chunk))), has);
+    assert.equal((await drive.relay.quota(owner)).usedBytes, 1000, 'counted once');
   });
 }
 
