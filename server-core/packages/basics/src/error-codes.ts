@@ -79,6 +79,7 @@ export const ERROR_CODES = {
   'gk-nokey': 'The group’s key is on its way: repeat it in a minute',
   'sec-nokey': 'The section’s key is on its way: repeat it in a minute',
   'no-key': 'The channel’s key is on its way: repeat it in a minute',
+  epoch: 'The room has another key by now',
   'sec-epoch': 'The section has another key by now',
   'sec-stale': 'The section needs a new key',
   'sec-gone': 'The section was deleted',

@@ -492,3 +492,24 @@ test('an object in the place of a text is a wrong request', async (t) => {
   const { status } = await server.rooms.clientRoomOp('get', ann, { roomId: { id } });
   assert.equal(status, 400);
 });
+
+test('nobody seals a text with a key that the room never had: all others would look for it', async (t) => {
+  const { owner, ann, does, refused } = await start(t);
+  await does(owner, 'settings', { settings: { comments: true, sectionsOn: true } });
+  const { id: sec } = await does(owner, 'sec-create', { meta });
+  await does(ann, 'channel-post', { ...sealed, msgId: 'post' });
+  await does(ann, 'comment-post', { ...sealed, msgId: 'comment', thread: 'post' });
+  for (const [user, op, params] of [
+    [ann, 'channel-post', { msgId: 'p' }],
+    [ann, 'channel-post', { msgId: 'p', epoch: 1.5 }],
+    [ann, 'channel-post', { msgId: 'p', sk: 1 }],
+    [ann, 'channel-edit', { msgId: 'post' }],
+    [ann, 'comment-post', { msgId: 'c', thread: 'post' }],
+    [ann, 'comment-edit', { msgId: 'comment' }],
+    [owner, 'channel-move', { msgId: 'post', sec }],
+  ] as const) {
+    assert.equal((await refused(user, op, { ...sealed, epoch: 2, ...params }, 409, 'epoch')).epoch, 1, op);
+  }
+  await does(owner, 'channel-rotate');
+  await does(ann, 'channel-post', { ...sealed, epoch: 2, msgId: 'p' });
+});

@@ -99,7 +99,7 @@ export const commentOps: RoomOps = (needs) => {
       ) {
         return refuse(400, 'Не указан пост или id комментария');
       }
-      const sealed = readSealed(params, TOO_LARGE);
+      const sealed = readSealed(room, params, TOO_LARGE);
 
       const found = store.getChannelPost(room.id, thread);
       if (!found || found.seq <= floorOf(room, me)) {
@@ -181,7 +181,7 @@ export const commentOps: RoomOps = (needs) => {
         return refuse(403, 'Править комментарий может только автор');
       }
       assertEditable(at, now());
-      const sealed = readSealed(params, TOO_LARGE);
+      const sealed = readSealed(room, params, TOO_LARGE);
       const sec = sectionOf(room.id, thread);
       const isMoved = !post?.sk && sec !== undefined && !secOpen(room, sec);
       const place = commentPlace(room, sec, params, isMoved && !params.sk ? { needsSectionKey: false } : {});

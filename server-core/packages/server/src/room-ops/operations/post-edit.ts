@@ -24,7 +24,7 @@ export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
     }
     if (sec && !canReadSec(room, sec, me)) return SEC_DENIED;
     if (author === me && found.at) assertEditable(found.at, now());
-    const sealed = readSealed(params, 'Слишком большое сообщение');
+    const sealed = readSealed(room, params, 'Слишком большое сообщение');
     const place = keyPlace(room, sec, params, {
       needsSectionKey: Boolean(sk && sec && !secOpen(room, sec)),
       whileStale: true,
