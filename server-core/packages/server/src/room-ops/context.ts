@@ -101,7 +101,7 @@ export interface RoomOpNeeds extends Pick<Services, 'cfg' | 'rules' | 'now' | 'l
   readonly intake: Pick<Intake, 'records' | 'needful'>;
   readonly live: Pick<Live, 'notifyEvent' | 'openAmong' | 'isOpen'>;
   readonly presence: Pick<Presence, 'roomOnlineCountFresh'>;
-  readonly delivery: Pick<Delivery, 'deliver' | 'recipientGone'>;
+  readonly delivery: Pick<Delivery, 'deliver' | 'accountState'>;
   readonly federation: Pick<
     Federation,
     | 'federationPost'
