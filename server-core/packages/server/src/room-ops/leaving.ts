@@ -15,7 +15,9 @@ export function createLeaving(
   const hasLeft = (me: string, roomId: string): boolean => store.awayPlace(me, roomId) === 'left';
 
   async function askOut(me: string, roomId: string): Promise<void> {
-    const { status, data } = await forward(homeOf(roomId), { op: 'leave', me, roomId }, PATIENCE_MS);
+    // Without the mark a home of an earlier release tells the leaver's devices that he was removed.
+    const request = { op: 'leave', me, roomId, devicesKnow: true };
+    const { status, data } = await forward(homeOf(roomId), request, PATIENCE_MS);
     const { ok, error } = fieldsOf(data);
     // Anything else may come from a page that stands at its address.
     const isKnown = (status === 200 && ok === true) || (status === 404 && typeof error === 'string');

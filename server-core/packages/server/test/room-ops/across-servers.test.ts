@@ -179,6 +179,14 @@ test('who was banned writes and edits past the room’s home for nobody, and who
   assert.ok(held().length > written.length);
 });
 
+test('an older home is asked not to tell him who leaves that he was removed', async (t) => {
+  const { home, members, stored } = await startRoom(t, [CID], { type: 'group' });
+  const asked = t.mock.method(home.rooms, 'roomOp');
+  await members[0].run('leave');
+  assert.ok(!stored().members.includes(CID));
+  assert.equal(asked.mock.calls[0]?.arguments[2].devicesKnow, true);
+});
+
 test('who has left a group still corrects what its members have read, and who was banned does not', async (t) => {
   const members = [CID, 'eve:evil.test'];
   const { clock, ann, roomId, ...room } = await startRoom(t, members, { type: 'group', gk: false });
