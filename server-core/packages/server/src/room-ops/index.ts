@@ -15,7 +15,6 @@ import { createRoomEvents } from './events.ts';
 import { createRoomFanout } from './fanout.ts';
 import { createForwarding, type RoomOpRequest, UNREACHABLE } from './forward.ts';
 import { createInviteGate } from './invite-gate.ts';
-import { createJoinPace } from './join-pace.ts';
 import { createJudgement } from './judgement.ts';
 import { createLeaving } from './leaving.ts';
 import { tellHomes, tellOwedDeletions } from './operations/deletion-notice.ts';
@@ -44,7 +43,6 @@ const NOT_PLAIN = refuse(400, 'Неверный запрос: объект вм�
 
 const NOT_INVITABLE = refuse(403, 'Пользователь ограничил приглашения в группы');
 const NOBODY = refuse(404, 'Такого пользователя нет', 'no-such-user');
-const TOO_MANY_JOINS = refuse(429, 'Слишком много новых участников — попробуйте через несколько минут');
 
 export function createRoomOps(outside: Needs) {
   const { rules } = outside;
@@ -60,7 +58,6 @@ export function createRoomOps(outside: Needs) {
   const forward = createForwarding(outside.federation);
   const gate = createInviteGate(outside);
   const { leaveAway, leftBefore, turnAway } = createLeaving(outside, forward);
-  const isTooFast = createJoinPace(outside);
 
   const isRoomLocal = (roomId: unknown): boolean => rules.isOurDomain(roomDomainOf(roomId, rules.domain));
 
@@ -73,7 +70,7 @@ export function createRoomOps(outside: Needs) {
     if (isOdd(params)) return NOT_PLAIN;
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
     if (op === 'invite' && (await gate.isNobody(asText(params.userId)))) return NOBODY;
-    return isTooFast(op, me) ? TOO_MANY_JOINS : perform(op, me, params);
+    return perform(op, me, params);
   }
 
   /** One attempt; 502 when the room's home server gives no answer. */

@@ -1,11 +1,12 @@
 /** The sections that a user muted for himself. Nobody else sees them. */
 
 import { AppError } from '@tarvesk/basics';
-import { entryOf, secById } from '@tarvesk/client/room-rights';
+import { entryOf } from '@tarvesk/client/room-rights';
 import { withEntry } from './maps.ts';
 import type { RoomRecord } from './types.ts';
 
 const SECTION_ID_MAX = 64;
+const SEC_OFF_MAX = 200;
 
 export const secOffOf = (room: RoomRecord, user: string): string[] => entryOf(room.secOff, user) ?? [];
 
@@ -17,9 +18,8 @@ export function setSecOff(room: RoomRecord, user: string, sectionId: unknown, of
   if (typeof sectionId !== 'string' || !sectionId || sectionId.length > SECTION_ID_MAX) {
     throw new AppError('Неверная подпапка');
   }
-  // Each of thousands has a list in the record: what is muted in vain must not fill it.
-  const others = secOffOf(room, user).filter((id) => id !== sectionId && secById(room, id));
-  const muted = off ? [...others, sectionId] : others;
+  const others = secOffOf(room, user).filter((id) => id !== sectionId);
+  const muted = (off ? [...others, sectionId] : others).slice(-SEC_OFF_MAX);
   room.secOff = withEntry(room.secOff, user, muted.length > 0 ? muted : undefined);
   return muted;
 }

@@ -32,18 +32,15 @@ export function transferOwner(room: RoomRecord, actor: string, newOwner: unknown
     throw new AppError(`Новый владелец должен состоять в ${room.type === 'channel' ? 'канале' : 'группе'}`);
   }
 
-  const channel = room.type === 'channel';
-  // He may have left before.
-  const stays = isParticipant(room, actor);
   room.owner = newOwner;
   room.admins = without(without(room.admins, newOwner), actor);
   room.moderators = without(without(room.moderators, newOwner), actor);
-  room.members = [...new Set([...room.members, newOwner])];
+  room.members = [...new Set([...room.members, actor, newOwner])];
   room.subscribers = without(room.subscribers, newOwner);
   room.permExceptions = withEntry(room.permExceptions, newOwner, undefined);
-  if (channel) {
+  if (room.type === 'channel') {
     room.members = without(room.members, actor);
-    room.subscribers = [...without(room.subscribers, actor), ...(stays ? [actor] : [])];
+    room.subscribers = [...without(room.subscribers, actor), actor];
   }
   room.transferredAt = now;
   room.prevOwner = actor;

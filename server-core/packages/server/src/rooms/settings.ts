@@ -6,7 +6,6 @@ import { asText, type Fields, isFields, isUserId } from '@tarvesk/wire';
 import { lockSupported, sectionsSupported } from '../sections/index.ts';
 import { mediaDriveDaysOf } from './make-room.ts';
 import { withEntry } from './maps.ts';
-import { closeToId } from './membership.ts';
 import { canManage, participantsOf } from './roles.ts';
 import type { Perms, RoomRecord } from './types.ts';
 import type { RoomView } from './view.ts';
@@ -29,17 +28,10 @@ function editorsFrom(room: RoomRecord, list: readonly unknown[]): string[] {
   return [...new Set(list.map(asText))].filter((user) => eligible.has(user));
 }
 
-/** Every operation reads and writes the whole record. */
-const EXCEPTIONS_MAX = 1000;
-
-function assertFewExceptions(count: number): void {
-  if (count > EXCEPTIONS_MAX) throw new AppError(`Не больше ${EXCEPTIONS_MAX} исключений из прав`);
-}
-
 function exceptionsFrom(value: Fields): Record<string, Partial<Perms>> {
-  const given = Object.entries(value);
-  assertFewExceptions(given.length);
-  const exceptions = given.map(([user, perms]) => [user, permsIn(isFields(perms) ? perms : {})] as const);
+  const exceptions = Object.entries(value).map(
+    ([user, perms]) => [user, permsIn(isFields(perms) ? perms : {})] as const,
+  );
   return Object.fromEntries(
     exceptions.filter(([user, perms]) => isUserId(user) && Object.keys(perms).length > 0),
   );
@@ -54,9 +46,7 @@ function setException(room: RoomRecord, { userId, perms }: Fields): void {
   }
   const exception = permsIn(isFields(perms) ? perms : {});
   const left = Object.keys(exception).length > 0 ? exception : undefined;
-  const exceptions = withEntry(room.permExceptions, user, left);
-  if (left) assertFewExceptions(Object.keys(exceptions).length);
-  room.permExceptions = exceptions;
+  room.permExceptions = withEntry(room.permExceptions, user, left);
 }
 
 type Setting = (room: RoomRecord, value: unknown) => void;
@@ -73,9 +63,7 @@ const onOff =
 /** In the order in which they are applied: `pwLock` looks at the new `privacy`. Devices see them in the room's view. */
 const SETTINGS: Partial<Record<keyof RoomView | 'permException', Setting>> = {
   privacy(room, value) {
-    if (value !== 'public' && value !== 'private') return;
-    if (room.privacy === 'public' && value === 'private') closeToId(room);
-    room.privacy = value;
+    if (value === 'public' || value === 'private') room.privacy = value;
   },
   slowModeSec(room, value) {
     const seconds = Math.floor(Number(value));

@@ -161,17 +161,13 @@ test('a tag is cleaned, and an empty one goes', () => {
   assert.deepEqual(room.tags, {});
 });
 
-test('a user mutes sections for himself alone, and none for ever', () => {
-  const room: RoomRecord = {
-    ...make('group'),
-    sections: [{ id: 's1', meta: { ct: '', nonce: '', epoch: 1 }, createdAt: 1, parentId: null }],
-  };
-  for (const id of ['s1', 'gone', 's2']) setSecOff(room, 'a:x', id, true);
-  assert.deepEqual(room.secOff, { 'a:x': ['s1', 's2'] });
-  assert.deepEqual(setSecOff(room, 'a:x', 's2', false), ['s1']);
+test('a user mutes sections for himself alone, and the latest 200 stay muted', () => {
+  const room: RoomRecord = make('group');
+  for (let n = 0; n <= 200; n++) setSecOff(room, 'a:x', `s${n}`, true);
+  assert.deepEqual([room.secOff?.['a:x']?.length, room.secOff?.['a:x']?.[0]], [200, 's1']);
+  assert.equal(setSecOff(room, 'a:x', 's2', false).length, 199);
   assert.throws(() => setSecOff(room, 'a:x', 's'.repeat(65), true), /Неверная подпапка/);
   assert.ok(!('secOff' in viewFor(room, 'o:x', NO_POSTS)));
-  assert.deepEqual(removeParticipant(room, 'a:x').secOff, {});
 });
 
 test('the view shows defaults for what is missing or odd, and no secrets', () => {

@@ -3,9 +3,9 @@ import { pictureTag } from '@tarvesk/crypto/picture-tag';
 import {
   addParticipant,
   canInvite,
-  closeToId,
   isBanned,
   isOpenTo,
+  newJoinToken,
   oldGroupMax,
   type RoomRecord,
   removeParticipant,
@@ -78,7 +78,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events }) => ({
     const { name } = room;
     if (!canInvite(room, me)) return ok({ name, joinToken: null });
     if (!room.joinSecret) {
-      closeToId(room);
+      room.joinSecret = newJoinToken();
       store.saveRoom(room);
     }
     return ok({ name, joinToken: room.privacy === 'public' ? null : room.joinSecret });
