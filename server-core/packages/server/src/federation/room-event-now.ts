@@ -42,7 +42,7 @@ function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
   const room = roomOf(store, ev.roomId, to);
   // Who has been let in again since would leave once more.
   if (ev.type === 'kicked') return room ? null : ev;
-  if (ev.type === 'room-settings') return room && { ...ev, room: viewFor(room, asText(to), store) };
+  if (ev.type === 'room-settings') return room && { ...ev, room: viewFor(room, asText(to)) };
   const { msgId } = fieldsOf(ev.post);
   const about = asText(ev.thread ?? msgId ?? ev.msgId);
   if (!about) return ev;
@@ -75,7 +75,7 @@ export function roomEventNow(store: RoomsNow, { path, body }: { path: string; bo
     return (
       room && {
         ...body,
-        room: { ...viewFor(room, asText(body.userId), store), ...(headR !== undefined && { headR }) },
+        room: { ...viewFor(room, asText(body.userId)), ...(headR !== undefined && { headR }) },
       }
     );
   }

@@ -3,7 +3,7 @@ import { type Fields, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 export interface RoomNews {
   readonly roomId: string;
-  /** What the views of the room in `events` have in common: its picture would stand there for each reader who sees a list of his own. */
+  /** What the views of the room in `events` have in common: homeservers of earlier releases send it once, such as its picture. */
   readonly room?: object;
   readonly events: readonly object[];
   /** For each user the numbers of his events, in their order. */

@@ -1,184 +1,165 @@
 /**
- * Room events for users of other homeservers. What waits for a room's people at one server leaves in one request, and the next
- * when that is answered: so events arrive in their order, and a busy room costs that server no more exchanges than a quiet one.
+ * Tells people on other homeservers what happens in a room.
+ *
+ * 1. Each room has a queue for each homeserver on which it has people. A new event goes to its end. It replaces an older event
+ *    of the same state, such as the room's former view.
+ * 2. The first events of the queue leave in one request, and the next ones when that is answered. So everybody hears of them in
+ *    their order, and a busy room costs the homeserver no more requests than a quiet one.
+ * 3. The rooms that have something to tell the same homeserver take turns, shared out by their owners.
+ * 4. A homeserver of an earlier release knows no such request, and gets one for each person and event. So does a silent one:
+ *    these wait in the outbox until it answers.
+ * 5. When the queues for a slow homeserver grow too long, the owner with most in them loses the oldest events of his busiest
+ *    room. Its readers see what they missed when their devices read the room again.
  */
 import { createTurns, HeldBytes, type HeldPart, type Owner, type Turns } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
-import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
-import { CHANNEL_EVENT, eventsIn, type Federation, type RoomNews } from '../federation/index.ts';
+import { CHANNEL_EVENT, type Federation, type RoomNews } from '../federation/index.ts';
 
-/** Rooms at one server: of these an owner has a quarter, or somebody with hundreds would keep the posts of all others waiting. */
+/** Rooms that tell one homeserver something at the same time. */
 const PLACES = { places: 64, isLong: true };
-/** In one request. The other server passes each user's event on by itself. */
+/** In one request: the other homeserver passes on to each person what he is told. */
 const MAX_TOLD = 5000;
-const MAX_BYTES = 256 * 1024;
-/** Of views that differ by user, with what they have in common: an older server gets each by itself. */
-const MAX_VIEWS_BYTES = 8 * 1024 * 1024;
-/** Users told at once on a server that takes events one by one only, or that is silent. */
-const AT_ONCE = 64;
-/**
- * Of events that wait here for a slow server. Beyond it the owner with most of them loses the oldest of his busiest room: devices
- * read the room again.
- */
+const MAX_REQUEST_BYTES = 256 * 1024;
+/** In the queues for one homeserver. */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
-/** What each user takes there who is still to hear of an event. */
+/** What each person who is to be told takes there. */
 const USER_BYTES = 32;
-/** Put into the outbox while the server is silent. The rest of its room there is for events that must arrive. */
-const MAX_QUEUED_BYTES = 8 * 1024 * 1024;
+/** People who are told at the same time, each by a request of his own. */
+const PEOPLE_AT_ONCE = 64;
+/** In the outbox for a silent homeserver. Beyond it only durable events are written there. */
+const MAX_OUTBOX_BYTES = 8 * 1024 * 1024;
 
 export interface AwayEvent {
-  /** Ends with the room's owner and the room. */
-  readonly payer: Owner;
-  /** The same object for all who are told the same. */
-  readonly eventFor: (userId: string) => object;
+  readonly event: object;
   /** The size of the event's text. */
   readonly bytes: number;
+  /** Ends with the room's owner and the room. */
+  readonly payer: Owner;
+  /** The event is never dropped, such as a request for a key. */
   readonly durable: boolean;
-  /** What the event tells the present state of: an older one that still waits needs no telling. */
+  /** Names what the event tells the present state of, such as a post's reactions. */
   readonly stateOf?: string | undefined;
-  /** It is said about a post: posts and all else come first, or they would wait minutes for what thousands have to say. */
-  readonly isRemark?: boolean;
 }
 
 interface Waiting extends AwayEvent {
-  readonly users: Set<string>;
+  readonly users: readonly string[];
 }
 
-interface Lane {
-  /** By owner and room. What must arrive weighs nothing, and so is never dropped. */
-  readonly waiting: HeldBytes<Waiting>;
+interface Peer {
+  readonly domain: string;
+  /** One for each room, by its owner and its id. */
+  readonly queues: HeldBytes<Waiting>;
   readonly inTurn: Turns;
-  /** By room. */
-  readonly underway: Map<string, Promise<void>>;
-  /** Since the server last answered. */
-  queuedBytes: number;
+  /** By room: resolves when its queue is empty. */
+  readonly emptying: Map<string, Promise<void>>;
+  /** Written into the outbox since the homeserver last answered. */
+  outboxBytes: number;
 }
 
-const newLane = (): Lane => ({
-  waiting: new HeldBytes(MAX_WAITING_BYTES, () => {}),
+const newPeer = (domain: string): Peer => ({
+  domain,
+  queues: new HeldBytes(MAX_WAITING_BYTES, () => {}),
   inTurn: createTurns(PLACES),
-  underway: new Map(),
-  queuedBytes: 0,
+  emptying: new Map(),
+  outboxBytes: 0,
 });
 
-const remarksIn = ([owner = '', roomId]: Owner): Owner => [owner, `${roomId} remarks`];
-
-/** In the order in which they are told. */
-const waitingIn = ({ waiting }: Lane, room: Owner): readonly HeldPart<Waiting>[] => [
-  ...waiting.of(room),
-  ...waiting.of(remarksIn(room)),
-];
-
-/** As many as fit into a request. What must arrive takes another road. */
-function firstOf(waiting: readonly HeldPart<Waiting>[]): Waiting[] {
-  const events = waiting.map(({ thing }) => thing);
-  let bytes = 0;
-  const end = events.findIndex((event, place) => {
-    bytes += event.bytes;
-    return place > 0 && (bytes > MAX_BYTES || event.durable !== events[0]?.durable);
+/** Takes as many events off the front of the queue as fit into one request. Durable ones and others never share one. */
+function takeFirst(queue: readonly HeldPart<Waiting>[]): Waiting[] {
+  let [bytes, told] = [0, 0];
+  const end = queue.findIndex(({ thing }, place) => {
+    bytes += thing.bytes;
+    told += thing.users.length;
+    const isFull = bytes > MAX_REQUEST_BYTES || told > MAX_TOLD;
+    return place > 0 && (isFull || thing.durable !== queue[0]?.thing.durable);
   });
-  return end < 0 ? events : events.slice(0, end);
+  const taken = queue.slice(0, end < 0 ? queue.length : end);
+  for (const part of taken) part.end();
+  return taken.map(({ thing }) => thing);
 }
 
-/** Everybody hears all that there is for him: those who wait for the first event come first. */
-function takeNews(roomId: string, waiting: readonly Waiting[]): RoomNews {
-  const numbers = new Map<object, number>();
+function newsOf(roomId: string, waiting: readonly Waiting[]): RoomNews {
   const tell: Record<string, number[]> = {};
-  const events: object[] = [];
-  let room: Fields | undefined;
-  let [told, bytes] = [0, 0];
-  /** Without what the first view of the room says as well, such as its picture. */
-  function ownOf(event: object): object {
-    const { room: view } = fieldsOf(event);
-    if (!isFields(view)) return event;
-    const common = room ?? view;
-    room = common;
-    const own = Object.entries(view).filter(([name, value]) => value !== common[name]);
-    return { ...event, room: Object.fromEntries(own) };
-  }
-  function numberOf(event: object, size: number): number {
-    const number = numbers.get(event) ?? events.push(ownOf(event)) - 1;
-    if (!numbers.has(event)) bytes += size;
-    numbers.set(event, number);
-    return number;
-  }
-  for (const userId of waiting.values().flatMap(({ users }) => users)) {
-    const his = waiting.filter(({ users }) => users.delete(userId));
-    tell[userId] = his.map(({ eventFor, bytes: size }) => numberOf(eventFor(userId), size));
-    told += his.length;
-    if (told >= MAX_TOLD || (bytes > MAX_VIEWS_BYTES && events.length > waiting.length)) break;
-  }
-  return { roomId, ...(room && { room }), events, tell };
+  for (const [number, { users }] of waiting.entries())
+    for (const userId of users) {
+      tell[userId] ??= [];
+      tell[userId].push(number);
+    }
+  return { roomId, events: waiting.map(({ event }) => event), tell };
 }
 
 export function createAwayEvents(federation: Pick<Federation, 'federationPost' | 'federationTell'>) {
   const { federationPost, federationTell } = federation;
-  const lanes = new Map<string, Lane>();
+  const peers = new Map<string, Peer>();
 
-  async function tellEach(domain: string, lane: Lane, payer: Owner, news: RoomNews, durable: boolean) {
-    const event = eventsIn(news);
-    async function tellOne(to: string, ev: object): Promise<void> {
-      await turnOfRoom(payer);
-      const bytes = shareCanonicalBytes(ev);
-      const queue = durable || lane.queuedBytes + bytes <= MAX_QUEUED_BYTES;
-      const request = { to, ev, ...(durable && { durable }) };
-      const result = await federationPost(domain, CHANNEL_EVENT, request, { queue, isAfterthought: durable });
-      if (result.ok) lane.queuedBytes = 0;
-      else if (result.queued) lane.queuedBytes += bytes;
-    }
-    const users = Object.entries(news.tell).values();
-    async function tellNext(): Promise<void> {
-      for (const [to, numbers] of users) for (const number of numbers) await tellOne(to, event(number));
-    }
-    await Promise.all(Array.from({ length: AT_ONCE }, tellNext));
-  }
-
-  async function tellSome(domain: string, lane: Lane, room: Owner, payer: Owner): Promise<void> {
-    // Each request is signed with all events in it: between two of them everybody else is served.
+  async function tellOne(peer: Peer, to: string, { event: ev, payer, durable }: Waiting): Promise<void> {
     await turnOfRoom(payer);
-    const waiting = waitingIn(lane, room);
-    const events = firstOf(waiting);
-    const durable = events[0]?.durable === true;
-    const news = takeNews(String(room[1]), events);
-    for (const part of waiting) if (part.thing.users.size === 0) part.end();
-    // They have had to give way.
-    if (news.events.length === 0) return;
-    if (durable || !(await federationTell(domain, news))) await tellEach(domain, lane, payer, news, durable);
-    else lane.queuedBytes = 0;
+    const bytes = shareCanonicalBytes(ev);
+    const queue = durable || peer.outboxBytes + bytes <= MAX_OUTBOX_BYTES;
+    const request = { to, ev, ...(durable && { durable }) };
+    const options = { queue, isAfterthought: durable };
+    const result = await federationPost(peer.domain, CHANNEL_EVENT, request, options);
+    if (result.ok) peer.outboxBytes = 0;
+    else if (result.queued) peer.outboxBytes += bytes;
   }
 
-  async function tellAll(domain: string, lane: Lane, room: Owner, payer: Owner): Promise<void> {
+  async function tellOneByOne(peer: Peer, waiting: readonly Waiting[], { tell }: RoomNews): Promise<void> {
+    const people = Object.entries(tell).values();
+    async function tellNext(): Promise<void> {
+      for (const [userId, numbers] of people)
+        for (const number of numbers) {
+          const event = waiting[number];
+          if (event) await tellOne(peer, userId, event);
+        }
+    }
+    await Promise.all(Array.from({ length: PEOPLE_AT_ONCE }, tellNext));
+  }
+
+  async function tellFirst(peer: Peer, room: Owner, payer: Owner): Promise<void> {
+    // Signing a request takes long: others are served between two of them.
+    await turnOfRoom(payer);
+    const waiting = takeFirst(peer.queues.of(room));
+    const [first] = waiting;
+    // All may have been dropped meanwhile.
+    if (!first) return;
+    const news = newsOf(String(room[1]), waiting);
+    if (!first.durable && (await federationTell(peer.domain, news))) peer.outboxBytes = 0;
+    else await tellOneByOne(peer, waiting, news);
+  }
+
+  async function emptyQueue(peer: Peer, room: Owner, payer: Owner): Promise<void> {
     do {
-      // An event that can't be made keeps no later one here.
-      await lane.inTurn(room, () => tellSome(domain, lane, room, payer)).catch(() => {});
-    } while (waitingIn(lane, room).length > 0);
-    lane.underway.delete(room.join(' '));
-    if (lane.underway.size === 0 && lane.queuedBytes === 0) lanes.delete(domain);
-  }
-
-  /** Nobody waits, and failures concern nobody. */
-  function sendAway(domain: string, users: readonly string[], event: AwayEvent): void {
-    const lane = lanes.get(domain) ?? newLane();
-    lanes.set(domain, lane);
-    const { payer, stateOf, bytes, durable, isRemark } = event;
-    // Without the homeserver of an owner elsewhere: each group in a path halves the places.
-    const room = payer.slice(-2);
-    const line = isRemark ? remarksIn(room) : room;
-    const earlier = lane.waiting.of(line);
-    // Of a large room that changes often, the views alone would keep its posts waiting for hours.
-    if (stateOf !== undefined) earlier.find(({ thing }) => thing.stateOf === stateOf)?.end();
-    const place = lane.waiting.hold(line, { ...event, users: new Set(users) });
-    if (!durable) place.set(bytes + USER_BYTES * users.length);
-    const name = room.join(' ');
-    if (!lane.underway.has(name)) lane.underway.set(name, tellAll(domain, lane, room, payer));
+      // An event that can't be written is lost, and holds up none behind it.
+      await peer.inTurn(room, () => tellFirst(peer, room, payer)).catch(() => {});
+    } while (peer.queues.of(room).length > 0);
+    peer.emptying.delete(room.join(' '));
+    if (peer.emptying.size === 0 && peer.outboxBytes === 0) peers.delete(peer.domain);
   }
 
   return {
-    sendAway,
-    /** Resolves when everybody has been told, or their news waits in the outbox. */
+    /** Returns at once: the room's operation doesn't wait for other homeservers. */
+    sendAway(domain: string, users: readonly string[], event: AwayEvent): void {
+      const peer = peers.get(domain) ?? newPeer(domain);
+      peers.set(domain, peer);
+      const { payer, stateOf, bytes, durable } = event;
+      // Only the owner and the room: each further name in an owner's path halves his places.
+      const room = payer.slice(-2);
+      const isOlder = ({ thing }: HeldPart<Waiting>) => stateOf !== undefined && thing.stateOf === stateOf;
+      for (const older of peer.queues.of(room).filter(isOlder)) older.end();
+
+      for (let start = 0; start < users.length; start += MAX_TOLD) {
+        const some = users.slice(start, start + MAX_TOLD);
+        const part = peer.queues.hold(room, { ...event, users: some });
+        if (!durable) part.set(bytes + USER_BYTES * some.length);
+      }
+      const name = room.join(' ');
+      if (!peer.emptying.has(name)) peer.emptying.set(name, emptyQueue(peer, room, payer));
+    },
+
+    /** Resolves when everybody has been told, or their events wait in the outbox. */
     async settled(): Promise<void> {
-      const underway = () => [...lanes.values()].flatMap((lane) => [...lane.underway.values()]);
+      const underway = () => [...peers.values()].flatMap(({ emptying }) => [...emptying.values()]);
       for (let all = underway(); all.length > 0; all = underway()) await Promise.all(all);
     },
   };

@@ -32,14 +32,14 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
       });
       intake.records.take(userPays(me), room);
       await store._together(() => store.createRoom(room));
-      return viewFor(room, me, store);
+      return viewFor(room, me);
     },
 
     /** One by one: their pictures together may be larger than the memory. */
     *roomsOf(me: string): Iterable<RoomView> {
       for (const id of store.roomIdsOf(me)) {
         const room = store.getRoom(id);
-        if (room) yield viewFor(room, me, store);
+        if (room) yield viewFor(room, me);
       }
     },
 

@@ -51,7 +51,7 @@ export function createDispatch(needs: RoomOpNeeds) {
       const save = (changed: RoomRecord = room) => {
         store.saveRoom(changed);
         after(() => events.broadcastRoomSettings(changed));
-        return viewFor(changed, me, store);
+        return viewFor(changed, me);
       };
       return { room, me, isPart: takesPart(room, me), params, joinToken, after, beforeAnswer, save };
     }

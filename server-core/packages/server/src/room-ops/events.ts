@@ -5,9 +5,8 @@ import type { RealtimeFrame } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
 import type { Federation } from '../federation/index.ts';
 import type { Live } from '../realtime/index.ts';
-import { type RoomRecord, type RoomView, viewsOf } from '../rooms/index.ts';
+import { membersView, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
-import type { Store } from '../store/index.ts';
 import { type Audience, createAudiences, splitByHome } from './audience.ts';
 import { createAwayEvents } from './away-events.ts';
 import { createHereEvents } from './here-events.ts';
@@ -16,7 +15,6 @@ interface EventNeeds {
   rules: Pick<Rules, 'isOurDomain' | 'isLocal' | 'domainOf'>;
   live: Pick<Live, 'notifyEvent' | 'openAmong'>;
   federation: Pick<Federation, 'federationPost' | 'federationTell'>;
-  store: Pick<Store, 'getChannelPost'>;
 }
 
 type Place = Pick<RoomRecord, 'id' | 'owner'>;
@@ -31,8 +29,6 @@ interface Telling {
   readonly except?: string | undefined;
   /** Asks the user's server to keep the event until the user's devices have it. */
   readonly durable?: boolean | undefined;
-  /** Where not all may see the same of it. */
-  readonly eventFor?: ((userId: string) => RealtimeFrame) | undefined;
 }
 
 function stateOf(event: RealtimeFrame): string | undefined {
@@ -40,7 +36,7 @@ function stateOf(event: RealtimeFrame): string | undefined {
   return event.type === 'channel-reaction' ? JSON.stringify([event.roomId, event.msgId]) : undefined;
 }
 
-export function createRoomEvents({ rules, live, federation, store }: EventNeeds) {
+export function createRoomEvents({ rules, live, federation }: EventNeeds) {
   const { sendAway, settled } = createAwayEvents(federation);
   const { tellHere, caughtUp } = createHereEvents(live);
 
@@ -50,15 +46,14 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
     room: Place,
     { here, away }: Audience,
     event: RealtimeFrame,
-    { except = '', durable = false, eventFor = () => event }: Telling = {},
+    { except = '', durable = false }: Telling = {},
   ): number {
     const state = stateOf(event);
     const payer = payerOfRoom(rules, room);
-    tellHere(room.id, here, { eventFor, payer, stateOf: state, except });
+    tellHere(room.id, here, { event, payer, stateOf: state, except });
     if (away.size > 0) {
       const bytes = shareCanonicalBytes(event);
-      const isRemark = /^channel-(comment|reaction)/.test(event.type);
-      const sent = { payer, eventFor, bytes, durable, stateOf: state, isRemark };
+      const sent = { payer, event, bytes, durable, stateOf: state };
       for (const [domain, all] of away) {
         const users = all.filter((userId) => userId !== except);
         if (users.length > 0) sendAway(domain, users, sent);
@@ -84,16 +79,8 @@ export function createRoomEvents({ rules, live, federation, store }: EventNeeds)
       notifyAudience(room, audienceOf(room), event, { except }),
     /** The room's current view to every participant but one. */
     broadcastRoomSettings(room: RoomRecord, except?: string): void {
-      const viewOf = viewsOf(room, store);
-      // The same event for all who see the same: a large one is written once.
-      const events = new WeakMap<RoomView, RealtimeFrame>();
-      function eventFor(userId: string): RealtimeFrame {
-        const view = viewOf(userId, true);
-        const event = events.get(view) ?? { type: 'room-settings', roomId: room.id, room: view };
-        events.set(view, event);
-        return event;
-      }
-      notifyAudience(room, audienceOf(room), eventFor(room.owner), { eventFor, except });
+      const event = { type: 'room-settings', roomId: room.id, room: membersView(room) } as const;
+      notifyAudience(room, audienceOf(room), event, { except });
     },
     caughtUp,
     /** Resolves when all events for users elsewhere are sent, or wait in the outbox. */

@@ -10,7 +10,7 @@ const USERS_A_TURN = 50;
 const MAX_WAITING = 20;
 
 interface HereEvent {
-  readonly eventFor: (userId: string) => RealtimeFrame;
+  readonly event: RealtimeFrame;
   /** What the event tells the present state of: an older one that still waits needs no telling. */
   readonly stateOf: string | undefined;
   readonly left: Set<string>;
@@ -29,8 +29,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
   /** Those who wait for the first event hear all that there is for them: it leaves in one piece. */
   function tellSome({ events }: Lane): void {
     for (const userId of events[0]?.left.values().take(USERS_A_TURN) ?? [])
-      for (const { left, eventFor } of events)
-        if (left.delete(userId)) live.notifyEvent(userId, eventFor(userId));
+      for (const { left, event } of events) if (left.delete(userId)) live.notifyEvent(userId, event);
   }
 
   /** They take turns, or an honest one would wait for all that another has to say. */

@@ -29,7 +29,6 @@ const HIDDEN = {
   'a post of a closed section': 'sealed-secret',
   'a comment there': 'sealed-comment',
   'a reaction there': '🦄',
-  'that one of them is pinned or kept': 'marked-there',
 };
 
 /** Whatever can be read without a login, and why it may. */
@@ -126,10 +125,8 @@ test('no operation tells strangers what is in a private room, nor a member what 
     store.toggleReaction(roomId, thread, '🦄', ANN);
   }
   const closed = { id: 's', parentId: null, meta: { ct: 'm', nonce: '', epoch: 1 }, createdAt: 1 };
-  const marks = ['old', 'secret'].map((msgId) => ({ msgId, by: 'marked-there', at: 1 }));
   const room: RoomRecord = {
     ...(store.getRoom(roomId) as RoomRecord),
-    ...{ pinned: marks, keep: marks },
     ...{ comments: true, historyVisible: false, gkJoin: { [FRIEND]: seq } },
     ...{ sectionsOn: true, sections: [{ ...closed, rule: { minRole: 'owner', allow: [] } }] },
   };

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { turnOf } from '@tarvesk/service/shared-loop';
-import { fieldsOf } from '@tarvesk/wire';
 import { eventsIn, type FederationPostOptions, type FederationResult } from '../../src/federation/index.ts';
 import { type AwayEvent, createAwayEvents } from '../../src/room-ops/away-events.ts';
 import { until } from '../federation/homeserver.ts';
@@ -16,7 +15,7 @@ type Told = [userId: string, name: string];
 /** `takesNews`: it knows requests for many users. */
 function farServer({ takesNews = true, work = async () => void (await nextTurn()) } = {}) {
   const requests: Told[][] = [];
-  let [underway, most, longest] = [0, 0, 0];
+  let [underway, most] = [0, 0];
   async function take(told: Told[]): Promise<void> {
     most = Math.max(most, ++underway);
     await work();
@@ -26,9 +25,8 @@ function farServer({ takesNews = true, work = async () => void (await nextTurn()
   const { sendAway, settled } = createAwayEvents({
     async federationTell(_domain, news) {
       if (!takesNews) return false;
-      longest = Math.max(longest, JSON.stringify(news).length);
       const event = eventsIn(news);
-      const nameOf = (number: number) => String(fieldsOf(event(number).room).reader ?? event(number).n);
+      const nameOf = (number: number) => String(event(number).n);
       await take(
         Object.entries(news.tell).flatMap(([to, numbers]) => numbers.map((n): Told => [to, nameOf(n)])),
       );
@@ -41,15 +39,13 @@ function farServer({ takesNews = true, work = async () => void (await nextTurn()
     },
   });
   const tell = (n: string, event: Partial<AwayEvent> = {}, users = USERS, domain = 'far.test') => {
-    const ev = { n };
-    sendAway(domain, users, { ...EVENT, eventFor: () => ev, ...event });
+    sendAway(domain, users, { ...EVENT, event: { n }, ...event });
   };
   return {
     tell,
     settled,
     requests,
     mostAtOnce: () => most,
-    longest: () => longest,
     /** The names of what a user was told, in their order. */
     toldTo: (userId: string) => requests.flat().flatMap(([to, name]) => (to === userId ? name : [])),
   };
@@ -73,22 +69,16 @@ for (const [what, takesNews] of [
     assert.equal(far.toldTo('u1:far.test').at(-1), 'later');
   });
 
-test('where each sees something else of a room, its picture is sent once for several', async () => {
-  const far = farServer();
-  const picture = { data: 'x'.repeat(MIB) };
-  far.tell('', { payer: ['bob', '!r:near.test'], eventFor: (reader) => ({ room: { picture, reader } }) });
-  await far.settled();
-  for (const userId of USERS) assert.deepEqual(far.toldTo(userId), [userId]);
-  assert.ok(far.requests.length < 10, `${far.requests.length} requests`);
-  assert.ok(far.longest() < 1.1 * MIB, `${far.longest()} letters`);
-});
-
-test('an event that can’t be made keeps no later one from anybody', async () => {
-  const far = farServer();
-  const eventFor = () => {
-    throw new Error('disk');
-  };
-  far.tell('', { eventFor });
+test('an event that can’t be sent keeps no later one from anybody', async () => {
+  let isBroken = true;
+  const far = farServer({
+    async work() {
+      const wasBroken = isBroken;
+      isBroken = false;
+      if (wasBroken) throw new Error('disk');
+    },
+  });
+  far.tell('lost');
   far.tell('next');
   await far.settled();
   assert.deepEqual(far.toldTo('u49:far.test'), ['next']);
@@ -135,17 +125,6 @@ test('a post waits for the last view of a room that keeps changing, not for thos
   assert.ok(far.requests.length < 10, `${far.requests.length} requests`);
 });
 
-test('a post comes before what many have said about others, and all of that comes too', async () => {
-  const far = farServer();
-  for (let n = 0; n < 1000; n++) far.tell(`comment ${n}`, { bytes: 1000, isRemark: true });
-  far.tell('post');
-  await far.settled();
-  for (const userId of USERS) {
-    assert.equal(far.toldTo(userId).length, 1001);
-    assert.ok(far.toldTo(userId).indexOf('post') < 300);
-  }
-});
-
 test('a post waits for no crowd of members who each ask somebody else for the key', async () => {
   const far = farServer();
   for (const userId of USERS) far.tell('request', { bytes: 100, durable: true }, [userId]);
@@ -169,7 +148,7 @@ test('a silent server costs a bounded part of the outbox, and still gets what mu
     options.length = 0;
     for (let n = 0; n < count; n++) {
       const event = { n, text: 'x'.repeat(MIB) };
-      send('far.test', ['u:far.test'], { ...EVENT, eventFor: () => event, durable });
+      send('far.test', ['u:far.test'], { ...EVENT, event, durable });
     }
     await until(() => options.length === count);
     return options.filter(({ queue }) => queue).length;
@@ -186,7 +165,7 @@ test('short texts for very many people on a slow server take no more room than l
   const far = farServer();
   const readers = Array.from({ length: 50_000 }, (_, n) => `u${n}:far.test`);
   for (let n = 0; n < 100; n++) far.tell(`${n}`, { bytes: 100 }, readers);
-  await until(() => far.requests.length > 0);
+  await far.settled();
   const names = far.toldTo('u0:far.test');
   assert.ok(names.length < 30, `${names.length} were held`);
   assert.equal(names.at(-1), '99');

@@ -11,7 +11,6 @@ const DOMAIN = 'home.test';
 test('the view of a large room goes out in steps, the newest to everybody, and to nobody who has left', async () => {
   const told = new Map<string, unknown[]>();
   const events = createRoomEvents({
-    store: { getChannelPost: () => null },
     rules: createRules({ domain: DOMAIN, admins: [], trustedProxies: [] }, [], { getAccount: () => null }),
     live: {
       openAmong: (users) => new Set(users),
@@ -36,7 +35,6 @@ test('the view of a large room goes out in steps, the newest to everybody, and t
 test('news from hundreds of rooms of one user keep nobody else waiting', async () => {
   const told: string[] = [];
   const { notifyUser } = createRoomEvents({
-    store: { getChannelPost: () => null },
     rules: createRules({ domain: DOMAIN, admins: [], trustedProxies: [] }, [], { getAccount: () => null }),
     live: { openAmong: () => new Set(), notifyEvent() {} },
     federation: {
@@ -64,7 +62,7 @@ test('whoever changes a large room faster than its readers hear of it waits, in 
     notifyEvent: () => void told++,
   });
   const event = {
-    eventFor: () => ({ type: 'pong' }) as never,
+    event: { type: 'pong' } as never,
     payer: ['eve'],
     stateOf: undefined,
     except: '',

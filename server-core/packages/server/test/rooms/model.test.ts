@@ -24,8 +24,6 @@ import {
   viewFor,
 } from '../../src/rooms/index.ts';
 
-const NO_POSTS = { getChannelPost: () => null };
-
 const make = (type: 'group' | 'channel', gk = false): RoomRecord => {
   const room = makeRoom({ type, creator: 'o:x', domain: 'x.org', gk, now: 1 });
   for (const user of ['a:x', 'b:x']) addParticipant(room, user);
@@ -167,7 +165,7 @@ test('a user mutes sections for himself alone, and the latest 200 stay muted', (
   assert.deepEqual([room.secOff?.['a:x']?.length, room.secOff?.['a:x']?.[0]], [200, 's1']);
   assert.equal(setSecOff(room, 'a:x', 's2', false).length, 199);
   assert.throws(() => setSecOff(room, 'a:x', 's'.repeat(65), true), /Неверная подпапка/);
-  assert.ok(!('secOff' in viewFor(room, 'o:x', NO_POSTS)));
+  assert.ok(!('secOff' in viewFor(room, 'o:x')));
 });
 
 test('the view shows defaults for what is missing or odd, and no secrets', () => {
@@ -179,13 +177,13 @@ test('the view shows defaults for what is missing or odd, and no secrets', () =>
     joinSecret: 'ab',
     gkJoin: { 'a:x': 1 },
   };
-  const view = viewFor(room, 'o:x', NO_POSTS);
+  const view = viewFor(room, 'o:x');
   assert.deepEqual(
     [view.name, view.mediaDriveDays, view.maxReactions, view.maxMembers],
     ['Группа', 7, 11, 1000],
   );
   assert.ok(!('joinSecret' in view) && !('gkJoin' in view));
-  assert.ok(!('maxMembers' in viewFor(make('group', true), 'o:x', NO_POSTS)));
+  assert.ok(!('maxMembers' in viewFor(make('group', true), 'o:x')));
 });
 
 test('a role is changed only to one that exists', () => {

@@ -215,6 +215,16 @@ test('whoever changes what a room shows hears it himself, as all others do', asy
   }
 });
 
+test('strangers learn nobody who reads a public channel that hides its readers', async (t) => {
+  const { owner, ann, eve, does } = await start(t, 'channel', { privacy: 'public', sectionsOn: true });
+  await does(owner, 'sec-create', { meta, rule: { minRole: 'admin', allow: [ann] } });
+  await does(owner, 'tag', { userId: ann, tag: 'editor' });
+  assert.match(JSON.stringify(await does(eve, 'get')), /ann:a\.test/);
+  await does(owner, 'settings', { settings: { membersHidden: true } });
+  assert.doesNotMatch(JSON.stringify(await does(eve, 'get')), /ann:a\.test/);
+  assert.match(JSON.stringify(await does(ann, 'get')), /ann:a\.test/);
+});
+
 test('a settings patch counts as a whole, and a private channel leaves no key here', async (t) => {
   const { server, id, owner, does, refused, saved } = await start(t, 'channel', { privacy: 'public' });
   server.store.setChannelSecret(id, 1, 'ab');

@@ -6,8 +6,6 @@ import * as client from '@tarvesk/client/room-rights';
 import * as home from '../../src/rooms/index.ts';
 import { viewFor } from '../../src/rooms/index.ts';
 
-const NO_POSTS = { getChannelPost: () => null };
-
 const USERS = ['owner', 'admin', 'admin2', 'mod', 'mod2', 'muted', 'plain', 'banned', 'outsider'] as const;
 type User = (typeof USERS)[number];
 
@@ -78,7 +76,7 @@ for (const [right, [atHome, byView, expected]] of Object.entries(RIGHTS)) {
     for (const [name, record] of Object.entries(ROOMS)) {
       const having = USERS.filter((user) => atHome(record, user));
       assert.deepEqual(
-        USERS.filter((user) => byView(viewFor(record, record.owner, NO_POSTS), user)),
+        USERS.filter((user) => byView(viewFor(record, record.owner), user)),
         having,
         name,
       );
@@ -123,7 +121,7 @@ for (const [deed, [atHome, byView, may, mayNot]] of Object.entries(DEEDS)) {
   test(`both sides agree who may ${deed}`, () => {
     const pairs = USERS.flatMap((actor) => USERS.map((target) => [actor, target] as const));
     for (const [name, record] of Object.entries(ROOMS)) {
-      const view = viewFor(record, record.owner, NO_POSTS);
+      const view = viewFor(record, record.owner);
       for (const [actor, target] of pairs) {
         const decided = atHome(record, actor, target);
         assert.equal(byView(view, actor, target), decided, `${name}: ${actor}>${target}`);
@@ -137,8 +135,6 @@ for (const [deed, [atHome, byView, may, mayNot]] of Object.entries(DEEDS)) {
 
 test('who is in no more is told why he cannot write', () => {
   const record = { ...ROOMS.group, privacy: 'private' } as home.RoomRecord;
-  const codes = ['outsider', 'banned'].map(
-    (user) => client.composerState(viewFor(record, user, NO_POSTS), user).code,
-  );
+  const codes = ['outsider', 'banned'].map((user) => client.composerState(viewFor(record, user), user).code);
   assert.deepEqual(codes, ['not-member', 'banned']);
 });

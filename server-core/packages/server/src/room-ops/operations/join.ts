@@ -30,12 +30,8 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
 }
 
 /** A bot that was away reads on from here. */
-const cardOf = (
-  store: Parameters<typeof viewFor>[2] & Pick<Store, 'channelHead'>,
-  room: RoomRecord,
-  user: string,
-) => ({
-  ...viewFor(room, user, store),
+const cardOf = (store: Pick<Store, 'channelHead'>, room: RoomRecord, user: string) => ({
+  ...viewFor(room, user),
   headR: store.channelHead(room.id),
 });
 
@@ -46,7 +42,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events }) => ({
   get: read(async ({ room, me, isPart, params }) => {
     const isShown = isPart || room.privacy === 'public';
     const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
-    const view = { ...viewFor(room, me, store), online, secOffMine: secOffOf(room, me) };
+    const view = { ...viewFor(room, me), online, secOffMine: secOffOf(room, me) };
     // Devices look at the room before each text. A picture that they hold would be nearly all of the answer.
     const { avatarTag } = params;
     return ok(
@@ -65,7 +61,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events }) => ({
     enter(store, room, me);
     // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
     if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
-    return ok(viewFor(room, me, store));
+    return ok(viewFor(room, me));
   }),
 
   leave: change(({ room, me, isPart, after }) => {
@@ -95,6 +91,6 @@ export const joinOps: RoomOps = ({ store, presence, notices, events }) => ({
     const card = cardOf(store, room, invitee);
     beforeAnswer(() => notices.routeInvite(invitee, card, me));
     if (isNew && room.type === 'group') after(() => events.broadcastRoomSettings(room, invitee));
-    return ok(viewFor(room, me, store));
+    return ok(viewFor(room, me));
   }),
 });
