@@ -14,11 +14,6 @@ const HOUR = 3_600_000;
 const LOOKS = 4;
 const LOOK_MS = 250;
 const honest: Lie = (_route, reply) => reply;
-/** The answer of a proxy: the backup of the epoch keys can't be read. */
-const _withoutBackup =
-  (lie: Lie): Lie =>
-  (route, ...rest) =>
-    route === 'self/settings' ? '<html>' : lie(route, ...rest);
 
 const wordsOf = (events: readonly ClientEvent[]): string[] =>
   events.flatMap((event) => {

@@ -243,6 +243,14 @@ test('a new device reads and answers a friend who wrote while the account had no
     }
 });
 
+test('a friend whose app signs no keys yet goes on being read once the user has compared him', async (t) => {
+  const { office, low, high } = await pair(t);
+  for (const { bundle } of low.devices.learnt(HIGH).devices?.devs ?? []) delete bundle.identityKeySignature;
+  low.devices.compare(HIGH, high.fingerprint ?? '');
+  await high.send(LOW, 'ты ещё здесь?');
+  assert.deepEqual(office.texts(low).at(-1), 'ты ещё здесь?');
+});
+
 test('a friend who wrote before his device had a key of its own reads the answer', async () => {
   const office = new PostOffice();
   const friend = await office.device(LOW, { caps: [] });
