@@ -229,15 +229,10 @@ test('a deleted account ends the sending at once', async () => {
     return undefined;
   };
   office.paths.length = 0;
-  const { delivered, queued, gone } = await anna.send(BORIS, 'привет');
-  assert.deepEqual([delivered, queued, gone], [false, false, 'user-deleted']);
+  const gone = { message: 'Пользователь удалил аккаунт', code: 'user-deleted', gone: true, deletedAt: 7 };
+  await assert.rejects(anna.send(BORIS, 'привет'), gone);
   office.paths.length = 0;
-  await assert.rejects(anna.sendTextWithId(BORIS, 'm', 'привет'), {
-    message: 'Пользователь удалил аккаунт',
-    code: 'user-deleted',
-    gone: true,
-    deletedAt: 7,
-  });
+  await assert.rejects(anna.sendTextWithId(BORIS, 'm', 'привет'), gone);
   assert.equal(office.paths.filter((path) => path === 'send').length, 1);
   assert.deepEqual(await anna.peerState(BORIS), { state: 'user-deleted', deletedAt: 7, diedOn: null });
   assert.equal(office.paths.includes('peer-state'), false);
@@ -289,7 +284,7 @@ test('a friend who signs up after the first text gets photos too', async (t) => 
   const office = new PostOffice();
   const anna = await office.device(ANNA);
   office.intercept = (path) => (path === 'peer-state' ? { state: 'no-such-user' } : undefined);
-  assert.equal((await anna.send(BORIS, 'Ты здесь?')).gone, 'no-such-user');
+  await assert.rejects(anna.send(BORIS, 'Ты здесь?'), { code: 'no-such-user' });
   await office.device(BORIS);
   office.intercept = (path) => (path === 'peer-state' ? { state: 'ok' } : undefined);
   t.mock.timers.tick(60_001);

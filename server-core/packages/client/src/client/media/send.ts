@@ -4,7 +4,6 @@ import { homeOf, isGoneCode, isRoomId } from '@tarvesk/wire';
 import { goneError } from '../messages/peer-state.ts';
 import { replyRef } from '../messages/references.ts';
 import { sendToBoth } from '../messages/send.ts';
-import type { SendResult } from '../messages/types.ts';
 import type { RoomView } from '../rooms/room-view.ts';
 import type { Client } from '../types/client.ts';
 import type { AttachmentInner, AttachmentRecord } from '../types/inner.ts';
@@ -49,12 +48,6 @@ export function attachmentSending(c: Client) {
     return att;
   }
 
-  async function sendDirect(peerId: string, inner: AttachmentInner): Promise<SendResult> {
-    const result = await sendToBoth(c, peerId, inner);
-    if (result.gone) throw goneError(result.gone, result);
-    return result;
-  }
-
   /** `upload` brings the file to the homeserver, or tells it where one goes that is there already. */
   function send(
     peerId: string,
@@ -78,7 +71,7 @@ export function attachmentSending(c: Client) {
         return c.rooms.sendInner(room, meta, { ...blob, meta });
       }
       const meta: AttachmentInner = { ...record, ...(peerId === c.userId && { favOwn: true }) };
-      return { ...blob, meta, ...(await sendDirect(peerId, meta)) };
+      return { ...blob, meta, ...(await sendToBoth(c, peerId, meta)) };
     });
   }
 
@@ -104,7 +97,9 @@ export function attachmentSending(c: Client) {
         const copy = await ownCopy(att, tagFor(peerId, room, msgId));
         const record = { ...forwardedRecord(copy, homeOf(c.userId), options), msgId };
         const meta: AttachmentInner = { ...record, ...(room && sectionOf(room, chosen)) };
-        return room ? c.rooms.sendInner(room, meta, { meta }) : { meta, ...(await sendDirect(peerId, meta)) };
+        return room
+          ? c.rooms.sendInner(room, meta, { meta })
+          : { meta, ...(await sendToBoth(c, peerId, meta)) };
       });
     },
   } satisfies Partial<MediaMembers>;

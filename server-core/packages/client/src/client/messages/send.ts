@@ -56,18 +56,19 @@ export async function whySilent(c: Client, peerId: string): Promise<Partial<Send
   return { reason: whySealedForNobody(c, peerId) };
 }
 
-/** Sends it to the peer and the own devices. */
+/** Sends it to the peer and the own devices. Raises when the peer's account has ended. */
 export async function sendToBoth(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await c.messages.sendObject(peerId, inner);
+  if (result.gone) throw goneError(result.gone, result);
   // The host repeats a message that was not sent, so the other own devices would show it twice.
   if (isOut(result)) await c.sync.copySent(peerId, inner);
   return result;
 }
 
-/** Raises when nothing was sent. */
+/** Raises also when nothing was sent. */
 export async function sendOrRaise(c: Client, peerId: string, inner: Inner): Promise<SendResult> {
   const result = await sendToBoth(c, peerId, inner);
-  if (result.gone || !isOut(result)) throw notSent(result);
+  if (!isOut(result)) throw notSent(result);
   return result;
 }
 

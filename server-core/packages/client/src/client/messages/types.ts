@@ -46,9 +46,7 @@ export type SendOptions = Pick<TextParts, 'silent' | 'reply' | 'fwd'>;
 
 /** What hosts call. */
 export interface MessagesMembers {
-  /**
-   * Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`; with `gone` no repeat will help.
-   */
+  /** Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`. Raises when the peer's account has ended. */
   send(peerId: string, text: string, preview?: unknown, options?: SendOptions | null): Promise<SendResult>;
   /** For repeated tries: the other side shows it once. Raises when nothing was sent. */
   sendTextWithId(
