@@ -97,6 +97,10 @@ test('a database of an older form opens in the present one', () => {
     CREATE TABLE devices (userId TEXT, deviceId TEXT, bundle TEXT, name TEXT, addedAt INTEGER, updatedAt INTEGER,
       revoked INTEGER DEFAULT 0, PRIMARY KEY (userId, deviceId));
     CREATE TABLE channel_posts (seq INTEGER PRIMARY KEY, roomId TEXT, at INTEGER, data TEXT);
+    CREATE TABLE accounts (userId TEXT PRIMARY KEY, data TEXT, isAdmin INTEGER, createdAt INTEGER, updatedAt INTEGER);
+    CREATE TABLE last_seen (userId TEXT PRIMARY KEY, ts INTEGER, aliveAt INTEGER);
+    INSERT INTO accounts (userId, data) VALUES ('ann:x', '{"legacy":{"proc":{"stage":"idle","restartAt":3}}}'), ('bob:x', '{}');
+    INSERT INTO last_seen VALUES ('ann:x', 1, 8), ('bob:x', 1, 8);
     CREATE TABLE meta (k TEXT PRIMARY KEY, v TEXT);
     INSERT INTO meta VALUES ('outbox', '[${waiting.map((item) => JSON.stringify(item)).join()}]');
     INSERT INTO channel_posts VALUES (4, 'r1', 1, '{"msgId":"a"}'), (9, 'r1', 1, 'damaged'), (7, 'r2', 1, '{"del":1}');
@@ -114,6 +118,12 @@ test('a database of an older form opens in the present one', () => {
     { seq: 9, rseq: 2, data: '{"rseq":2}' },
   ]);
   assert.deepEqual(outboxOf(store), waiting);
+  const accounts = ['ann:x', 'bob:x'].map((userId) => store.getAccount(userId));
+  assert.deepEqual(
+    accounts,
+    [{ legacy: { proc: { stage: 'idle', restartAt: 8 } } }, {}],
+    'the last sign of life',
+  );
   assert.equal(store._meta('rseq:r1'), '2');
   assert.deepEqual(rows(store, "SELECT token FROM tokens WHERE token NOT LIKE 'h:%'"), []);
   assert.deepEqual(store.getToken('plain-login'), {

@@ -5,10 +5,12 @@ import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
 import { coldChunkOps } from '../media/cold-chunks.ts';
 import { type ColdPack, coldPackOps, type PackPlace } from '../media/cold-packs.ts';
+import { member } from '../messages/envelope-fields.ts';
 import { readJson, readList, type StoreCore } from './core.ts';
 import type { MetaKey } from './meta-keys.ts';
 import { beginOpening, endOpening } from './opened-by.ts';
 import { POST_HEAD } from './record-fields.ts';
+import { raw } from './sql.ts';
 
 interface Migration {
   /** Marks it as made. */
@@ -28,6 +30,7 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:edit-rooms', change: nameRoomsOfEdits },
   { key: 'migration:wake-rows', change: storeEndpointsAsRows },
   { key: 'migration:left-rooms', change: forgetLeftRooms },
+  { key: 'migration:signs-of-life', change: keepSignsOfLife },
 ];
 
 interface MigrateOptions {
@@ -132,6 +135,15 @@ function storeEndpointsAsRows(core: StoreCore): void {
 /** An older version takes a user to be in all of them, and he may have entered one again. */
 function forgetLeftRooms(core: StoreCore): void {
   core._run`UPDATE away_rooms SET leftAt = NULL`;
+}
+
+/** Older versions noted apart from the last-seen time when an owner last gave a sign of life. His trustees would be asked too early. */
+function keepSignsOfLife(core: StoreCore): void {
+  if (!core._has`SELECT 1 FROM pragma_table_info('last_seen') WHERE name = 'aliveAt'`) return;
+  core._run`UPDATE accounts SET data = json_set(data, '$.legacy.proc.restartAt',
+      max(aliveAt, coalesce(data ->> '$.legacy.proc.restartAt', 0)))
+    FROM last_seen WHERE last_seen.userId = accounts.userId AND aliveAt > 0
+      AND (${raw(member('data', 'legacy.proc.stage'))}) IS NOT NULL`;
 }
 
 /** Older versions note only when the author wrote the edit: it may have come as late as edits are taken. */
