@@ -178,6 +178,9 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     notifyEvent,
     notifyOthers,
     warn,
+    /** Whether the device has said on its open socket that it goes back for whatever was too long for one answer. */
+    readsOn: (userId: string, deviceId: string | null): boolean =>
+      socketsOf(userId).some((socket) => socket._acksWarnings && socket._deviceId === deviceId),
     /** How many users have an open socket. */
     countOnline: (): number => live.size,
     isOpen: (userId: string): boolean => live.has(userId),
