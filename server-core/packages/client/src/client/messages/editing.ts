@@ -120,6 +120,8 @@ export function editing(c: Client): EditingMembers {
       if (await hasReaders(peerId)) {
         const note = peerId === c.userId ? await noteForm(c, msgId) : null;
         const old = note ?? (await sentForm(c, peerId, msgId));
+        // An older homeserver finds no single message, so this may be a photo: the edit would replace it by its caption.
+        if (!old && (await c.getHistoryPage({ around: msgId })).legacy) throw withoutCopy(msgId);
         const object: TextInner = { ...objectOf(edit, old), edit: true };
         const { envs } = await c.messages.envelopesFor(peerId, object);
         if (envs.length === 0) throw notSent(await whySilent(c, peerId));
