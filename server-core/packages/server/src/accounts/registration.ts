@@ -22,8 +22,6 @@ export interface PublishedKeys {
 interface SignUp extends Secrets, PublishedKeys {
   userId?: unknown;
   inviteCode?: unknown;
-  /** Of a device that had this account before the server was restored from an older copy. */
-  formerToken?: unknown;
 }
 
 interface SignedUp {
@@ -89,10 +87,7 @@ export function createRegistration(needs: AccountNeeds) {
     }
   }
 
-  return async (
-    { password, authKey, inviteCode, formerToken, ...fields }: SignUp,
-    ip: string,
-  ): Promise<SignedUp> => {
+  return async ({ password, authKey, inviteCode, ...fields }: SignUp, ip: string): Promise<SignedUp> => {
     if (!cfg.registrationEnabled) {
       throw new AppError('Регистрация на этом сервере отключена администратором', {
         status: 403,
@@ -133,8 +128,6 @@ export function createRegistration(needs: AccountNeeds) {
       if (cfg.welcomeTovels > 0) store.credit(userId, cfg.welcomeTovels, { kind: 'welcome' });
       storeKeys(store, userId, fields);
       store.putToken(token, userId);
-      // He may have one on paper, and rely on it.
-      if (formerToken) store.pushWarning(userId, { event: 'phrase-refused', at: now() });
     });
     return { userId, token, isAdmin, authV };
   };
