@@ -131,3 +131,12 @@ test('who signs out each evening can change the password, and nobody else under 
   assert.equal(await changeOn(thief), '403 device-too-new');
   assert.equal(server.store.getToken(last), null, 'the signed-out login stays so');
 });
+
+test('apps of before end all other logins at once', async () => {
+  const [here, other] = [server.user('alone'), server.user('alone')];
+  assert.equal((await post('devices/end-others', here.token, {})).status, 200);
+  assert.deepEqual(
+    [here, other].map(({ token }) => server.store.getToken(token) !== null),
+    [true, false],
+  );
+});
