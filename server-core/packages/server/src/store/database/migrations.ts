@@ -1,5 +1,6 @@
 /** One-time changes of rows that older versions wrote. */
 
+import { DAY_MS } from '@tarvesk/basics';
 import { EDIT_WINDOW_MS } from '@tarvesk/wire';
 import { tokHash } from '../accounts/token-hash.ts';
 import { insertOutboxItem, type OutboxItem } from '../federation/outbox.ts';
@@ -31,6 +32,7 @@ const MIGRATIONS: readonly Migration[] = [
   { key: 'migration:wake-rows', change: storeEndpointsAsRows },
   { key: 'migration:left-rooms', change: forgetLeftRooms },
   { key: 'migration:signs-of-life', change: keepSignsOfLife },
+  { key: 'migration:trials', change: endTrials },
 ];
 
 interface MigrateOptions {
@@ -144,6 +146,22 @@ function keepSignsOfLife(core: StoreCore): void {
       max(aliveAt, coalesce(data ->> '$.legacy.proc.restartAt', 0)))
     FROM last_seen WHERE last_seen.userId = accounts.userId AND aliveAt > 0
       AND (${raw(member('data', 'legacy.proc.stage'))}) IS NOT NULL`;
+}
+
+/**
+ * What new devices had asked for waited in older versions. A removed user and a shorter period of an administrator wait no more; a
+ * recovery phrase opens the account a day after it was made.
+ */
+function endTrials(core: StoreCore): void {
+  core._run`DELETE FROM tokens WHERE userId IN (
+    SELECT userId FROM accounts WHERE (${raw(member('data', 'deletion.byAdmin'))}) IS NOT NULL)`;
+  core._run`UPDATE accounts SET data = json_set(data, '$.seedCred.opensAt', data ->> '$.seedCred.at' + ${DAY_MS})
+    WHERE (${raw(member('data', 'seedCred.at'))}) - (${raw(member('data', 'seedCred.since'))}) < ${DAY_MS}`;
+  core._run`UPDATE meta SET v = coalesce(v -> '$[0]', '') WHERE k > 'phrase:' AND k < 'phrase;' AND v LIKE '[%'`;
+  core._run`UPDATE meta SET v = json_set(v, '$.historyRetention', shorter.retention)
+    FROM (SELECT v ->> '$.retention' AS retention FROM meta WHERE k = 'admin:shorter' AND v > '') AS shorter
+    WHERE k = 'admin:cfg' AND json_valid(v)`;
+  core._run`DELETE FROM meta WHERE k = 'admin:shorter' OR (k > 'thrown:' AND k < 'thrown;')`;
 }
 
 /** Older versions note only when the author wrote the edit: it may have come as late as edits are taken. */
