@@ -65,13 +65,20 @@ test('a father bot begins anew where its keys are lost, and on a new domain', as
       log: () => {},
     });
   let server = await open('a.test');
+  const lines: string[] = [];
+  const says = (text: string) =>
+    eventually(
+      async () => lines.join(),
+      (all) => all.includes(text),
+    );
   const start = async (domain = 'a.test') => {
+    lines.length = 0;
     const fatherBot = `tarveskfather:${domain}`;
     const area = botsArea({
       cfg: { ...loadConfig({}), botapiPort, botapiAdminToken: 'secret' },
       rules: { ...RULES, domain, fatherBot },
       folder,
-      log: () => {},
+      log: (line) => lines.push(line),
       condition: server.condition,
       store: server.store,
     });
@@ -100,6 +107,22 @@ test('a father bot begins anew where its keys are lost, and on a new domain', as
   await eventually(
     async () => ann.texts(),
     ([text]) => text?.startsWith('У вас пока нет ботов'),
+  );
+
+  // Without bots it waits until somebody needs it.
+  for (const need of [
+    () => ann.say('tarveskfather:a.test', '/newbot'),
+    () => fetch(`http://127.0.0.1:${botapiPort}/admin/bots`).then(({ status }) => assert.equal(status, 401)),
+  ]) {
+    await stop();
+    stop = await start();
+    await says('ботов нет');
+    await need();
+    await says('слушает');
+  }
+  await eventually(
+    async () => ann.texts(),
+    (texts) => texts.some((text) => text?.startsWith('Как назовём бота?')),
   );
   await stop();
   server.closeAll();
