@@ -17,6 +17,7 @@ import { createGate } from './gate.ts';
 import { createMediaPull } from './media-pull.ts';
 import { createMediaPush } from './media-push.ts';
 import { createMediaReceive } from './media-receive.ts';
+import { createMediaSigning } from './media-signing.ts';
 import { createOutbox } from './outbox.ts';
 import { createPeerAddress } from './peer-address.ts';
 import { createPeerKeys } from './peer-keys.ts';
@@ -95,6 +96,7 @@ export function createFederation(needs: FederationNeeds) {
     ...mediaPush,
     ...createMediaReceive(needs),
     ...createMediaPull(shared),
+    ...createMediaSigning(needs.identity, needs.now),
     resolveBaseUrl: peers.resolveBaseUrl,
     /** The long-term keys of a homeserver, for packets sealed to it. */
     resolvePubkeys: keys.resolvePubkeys,

@@ -46,6 +46,7 @@ const OPEN_READS = {
   [`${FEDERATION}peer-state`]: 'whether an account exists',
   [`${FEDERATION}profile`]: 'name and picture',
   [`${FEDERATION}media-has`]: 'whether a file with this random id is here',
+  [`${FEDERATION}media-proof`]: 'the signed hash of sealed bytes with this random id',
   [`${FEDERATION}media`]: 'sealed bytes of a file with this random id',
   [`${FEDERATION}drive-manifest-mirror`]: 'sealed backup pointers, for their owner’s server',
   [`${CLIENT}bundle`]: 'public keys',

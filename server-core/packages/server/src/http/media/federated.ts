@@ -24,6 +24,11 @@ export const federatedMediaRoutes: Routes = (services) => {
   return [
     fedGet('media-has', ({ query }) => ({ has: storage.has(query.get('id') ?? '') })),
 
+    fedGet('media-proof', ({ query }) => {
+      const proof = federation.mediaProof(query.get('id') ?? '', query.get('for') ?? '');
+      return proof ? { proof } : refuse(404, 'нет медиа');
+    }),
+
     fedGet('media', async ({ query, address, req, res }) => {
       const id = query.get('id') ?? '';
       const file = await media.open(id, networkOf(address));
@@ -54,7 +59,7 @@ export const federatedMediaRoutes: Routes = (services) => {
           await sendPieces(res, source.pieces(start, end));
         } else {
           res.writeHead(200, headers);
-          await sendPieces(res, source.pieces());
+          await sendPieces(res, federation.signing({ id, asker, bytes, headers }, source.pieces()));
         }
         return WRITTEN;
       } finally {
