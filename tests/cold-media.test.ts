@@ -88,6 +88,23 @@ async function upload(user: User, bytes: Buffer): Promise<string> {
   return String((await user.call('media/finish', { uploadId, size: bytes.length })).mediaId);
 }
 
+test('a file leaves the homeserver’s disk for two nodes, and is read from there', async (t) => {
+  const [ownPort = 0, ...ports] = await freePorts(3);
+  const urls = ports.map((port) => `http://127.0.0.1:${port}`);
+  for (const port of ports) await nodeProcess(t, port, urls, { drive: true }).start();
+  const limits = { TARVESK_ADMIN: 'root', TARVESK_STORAGE_MAX: String(10 * MIB) };
+  const server = homeserverProcess(t, 'one.test', { DD_NODES: urls.join(), ...limits });
+  await server.start(ownPort);
+  const user = await server.register('root');
+  // A disk that is nearly full waits for no hour to pass.
+  const file = randomBytes(9 * MIB);
+  const id = await upload(user, file);
+  const { tier } = (await user.call('admin/tier/run', {})) as { tier: Record<string, number> };
+  assert.deepEqual([tier.coldBytes, tier.hotBytes], [file.length, 0]);
+  const reply = await user.transfer(`media/raw?id=${id}`);
+  assert.ok(Buffer.from(await reply.arrayBuffer()).equals(file));
+});
+
 test(`no file is lost between this disk and the drive (seed ${SEED}, ${KILLS} kills)`, async (t) => {
   const any = numbersFrom(SEED);
   const { nodes, restart, user } = await start(t, any);
