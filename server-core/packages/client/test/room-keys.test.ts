@@ -587,6 +587,24 @@ test('one odd view of a group with a hidden past takes nobody’s keys for good'
   );
 });
 
+test('an update remembers since when members of a group with a hidden past are there, in a state of bounded size', async () => {
+  const ann = await person('ann');
+  const many = Array.from({ length: 3000 }, (_, n) => `user${n}:x.org`);
+  const room = { id: ROOM, type: 'group', gk: true, historyVisible: false, keyEpoch: 5 };
+  const saved = {
+    isVisible: false,
+    at: 1,
+    epoch: 1,
+    members: { [ann.userId]: 0, 'bob:x.org': 0, 'cid:x.org': 3 },
+  };
+  const updated = TarveskClient.fromState({ ...ann.serializeState(), pastRules: { [ROOM]: saved } });
+  updated.rooms.noteMembers({ ...room, members: [...Object.keys(saved.members), ...many] });
+  const { rooms, userId } = TarveskClient.fromState(structuredClone(updated.serializeState()));
+  const since = [userId, 'bob:x.org', 'cid:x.org', 'user0:x.org'].map((user) => rooms.readsSince(room, user));
+  assert.deepEqual(since, [0, 0, 3, 5]);
+  assert.ok(JSON.stringify(updated.serializeState().pastRules).length < 50_000);
+});
+
 test('members whose homeserver is silent hold up nobody else’s key, nor the text after it for long', async (t) => {
   const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
   const silent = Array.from({ length: 20 }, (_, n) => `user${n}:silent.org`);
