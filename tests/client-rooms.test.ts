@@ -349,12 +349,12 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     // Nobody gives Ann a key: the homeserver has all, also those from before the channel was opened.
     await owner.client.setRoomSettings(id, { privacy: 'public' });
     assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { ok: true, granted: 1 });
-    assert.deepEqual(await serverKeys(), ['1', '2', '3']);
+    assert.deepEqual(await serverKeys(), ['1', '2']);
     const link = String((await owner.client.roomShare(id)).link);
     const card = { id, type: 'channel', name: 'Новости', description: '', members: 1, privacy: 'public' };
     assert.deepEqual(await ann.client.previewByLink(link), card);
     await ann.client.joinByLink(link);
-    assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1', '2', '3']);
+    assert.deepEqual(Object.keys(await ann.client.ensureChannelKeys(id)), ['1', '2']);
 
     assert.equal((await owner.client.sendToRoom(id, 'открыто')).delivered, true);
     await assert.rejects(ann.client.searchGroups('Новости'), { code: 'no-registry' });
@@ -363,13 +363,13 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     const closed = await owner.client.setRoomSettings(id, { privacy: 'private' });
     assert.deepEqual([closed.privacy, await serverKeys()], ['private', []]);
     await owner.client.banMember(id, ann.userId);
-    assert.deepEqual(Object.keys(await bob.client.ensureChannelKeys(id)), ['1', '2', '3', '4', '5']);
-    assert.ok(!('5' in (await ann.client.ensureChannelKeys(id))));
+    assert.deepEqual(Object.keys(await bob.client.ensureChannelKeys(id)), ['1', '2', '3', '4']);
+    assert.ok(!('4' in (await ann.client.ensureChannelKeys(id))));
     assert.deepEqual(await bob.client.resyncChannelKeys(id), { ok: false, reason: 'no-rights', granted: 0 });
 
     // A manager who has lost the key opens a new epoch for everybody.
     const { held } = owner.client.rooms.keys;
-    owner.client.rooms.keys.held = (room, epoch) => (epoch === 5 ? null : held(room, epoch));
+    owner.client.rooms.keys.held = (room, epoch) => (epoch === 4 ? null : held(room, epoch));
     assert.partialDeepStrictEqual(await owner.client.resyncChannelKeys(id), { rotated: true, granted: 1 });
 
     // From another homeserver too people learn why they can't join.
