@@ -3,10 +3,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
-import { decryptBlob } from '@tarvesk/crypto';
+import { decryptBlob, ekOpen } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes } from '@tarvesk/crypto/bytes';
 import { fieldsOf, listOf } from '@tarvesk/wire';
-import { sealObject } from '../src/client/rooms/keys/sealed-object.ts';
+import { openObject, sealObject } from '../src/client/rooms/keys/sealed-object.ts';
 import { settled } from './support/clock.ts';
 import { introduce, person } from './support/people.ts';
 
@@ -603,6 +603,40 @@ test('an update remembers since when members of a group with a hidden past are t
   const since = [userId, 'bob:x.org', 'cid:x.org', 'user0:x.org'].map((user) => rooms.readsSince(room, user));
   assert.deepEqual(since, [0, 0, 3, 5]);
   assert.ok(JSON.stringify(updated.serializeState().pastRules).length < 50_000);
+});
+
+test('a new key of an open channel says to admins with an earlier release that it is open', async () => {
+  const [ann, bob] = await Promise.all([person('ann'), person('bob')]);
+  const target = { identityKey: identityKeyOf(bob), pgpPublicKey: null };
+  async function saysOpen(privacy: string): Promise<unknown> {
+    ann.rooms.viewOf(ROOM, { id: ROOM, type: 'channel', privacy });
+    const { wrapped } = await ann.rooms.grantOf(bob.userId, target, ROOM, 2, KEY);
+    const { s, box } = JSON.parse(wrapped);
+    const { priv, pub } = bob.identity?.identityKey ?? assert.fail();
+    return fieldsOf(fieldsOf(ekOpen(priv, pub, s, box)).ctx).open;
+  }
+  assert.deepEqual([await saysOpen('public'), await saysOpen('private')], [2, undefined]);
+});
+
+test('the name of an opened section says to readers with an earlier release that it is open', async () => {
+  const { rooms, userId } = await person('ann');
+  const [roomKey, key] = [rooms.keys.create(ROOM, 1), rooms.keys.create(`${ROOM}/s1`, 2)];
+  async function saysOpen(minRole: 'member' | 'admin'): Promise<unknown> {
+    const sections = [{ id: 's1', rule: { minRole, allow: [] } }];
+    const room = {
+      id: ROOM,
+      type: 'group',
+      gk: true,
+      keyEpoch: 1,
+      owner: userId,
+      members: [userId],
+      sections,
+    };
+    const { nonce, ct } = await rooms.sealSectionName(room, 's1', { name: 'Новости' });
+    const word = fieldsOf(openObject(roomKey, nonce, ct)?.open);
+    return openObject(key, String(word.nonce), String(word.ct))?.open;
+  }
+  assert.deepEqual([await saysOpen('member'), await saysOpen('admin')], [true, undefined]);
 });
 
 test('members whose homeserver is silent hold up nobody else’s key, nor the text after it for long', async (t) => {

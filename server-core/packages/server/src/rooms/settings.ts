@@ -3,7 +3,7 @@
 import { AppError } from '@tarvesk/basics';
 import { DEFAULT_PERMS, PERM_KEYS } from '@tarvesk/client/room-rights';
 import { asText, type Fields, isFields, isUserId } from '@tarvesk/wire';
-import { lockSupported, sectionsSupported } from '../sections/index.ts';
+import { cleanMeta, lockSupported, sectionsSupported } from '../sections/index.ts';
 import { mediaDriveDaysOf } from './make-room.ts';
 import { withEntry } from './maps.ts';
 import { canManage, participantsOf } from './roles.ts';
@@ -70,6 +70,9 @@ const SETTINGS: Partial<Record<keyof RoomView | 'permException', Setting>> = {
     room.slowModeSec = SLOWMODE_ALLOWED.includes(seconds) ? seconds : 0;
   },
   historyVisible: onOff('historyVisible'),
+  historyRule(room, value) {
+    room.historyRule = cleanMeta(value) ?? undefined;
+  },
   gifsEnabled: onOff('gifsEnabled'),
   mediaDriveDays(room, value) {
     room.mediaDriveDays = mediaDriveDaysOf(value);

@@ -1,6 +1,6 @@
 /** A group or channel: the record that its home server keeps, and the view of it that clients receive. */
 import type { PermKey, Perms } from '@tarvesk/client/room-rights';
-import type { LockRequest, SectionRecord } from '../sections/index.ts';
+import type { LockRequest, Sealed, SectionRecord } from '../sections/index.ts';
 
 export type RoomType = 'group' | 'channel';
 
@@ -81,6 +81,8 @@ export interface RoomRecord {
   /** Days after which the room's media move to the distributed drive. */
   mediaDriveDays?: number;
   historyVisible?: boolean;
+  /** For members with an earlier release: the same, sealed by one of them. They don't believe the homeserver. */
+  historyRule?: Sealed | undefined;
   membersHidden?: boolean;
   gifsEnabled?: boolean;
   perms?: Partial<Perms>;

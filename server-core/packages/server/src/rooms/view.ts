@@ -32,6 +32,7 @@ export const membersView = (room: RoomRecord) => ({
   slowModeSec: room.slowModeSec ?? 0,
   mediaDriveDays: mediaDriveDaysOf(room.mediaDriveDays),
   historyVisible: room.historyVisible !== false,
+  ...(room.historyRule && { historyRule: room.historyRule }),
   ...(room.type === 'group' && !room.gk && { maxMembers: oldGroupMax() }),
   membersHidden: Boolean(room.membersHidden),
   perms: basePerms(room),

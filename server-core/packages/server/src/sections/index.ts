@@ -11,6 +11,7 @@ export {
   sectionsOn,
   sectionsSupported,
 } from '@tarvesk/client/room-rights';
+export { cleanMeta } from './clean.ts';
 export * from './edit.ts';
 export * from './post-readers.ts';
 export * from './readers.ts';
