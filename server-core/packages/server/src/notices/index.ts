@@ -1,5 +1,6 @@
 /** What travels between users beside messages: receipts, invitations, edits, deletions and purges. */
 import { createDeletion } from './deletion.ts';
+import { createDeletionNotices } from './deletion-notices.ts';
 import { createEdits } from './edits.ts';
 import { createPurge } from './purge.ts';
 import { createReceiptsInvites } from './receipts-invites.ts';
@@ -14,12 +15,13 @@ export type * from './types.ts';
 
 export function createNotices(options: NoticesNeeds) {
   const needs = { ...options, routeAway: createRouteAway(options) };
-  const deletion = createDeletion(needs);
+  const deletions = createDeletionNotices(needs);
   return {
     ...createReceiptsInvites(needs),
-    ...deletion,
+    ...deletions,
+    ...createDeletion(needs, deletions),
     ...createEdits(needs),
-    ...createPurge({ ...needs, askToDelete: deletion.askToDelete }),
+    ...createPurge({ ...needs, askToDelete: deletions.askToDelete }),
   };
 }
 

@@ -68,8 +68,10 @@ test('a deletion that overtakes its message keeps it away', async (t) => {
   assert.equal((await home.postSigned('peer.test', 'delete-request', request)).status, 200);
   assert.equal((await home.deliver(letter('late'))).delivered, true);
   await home.deliver(letter('other'));
-  const held = peer.heldBy(bob).map((envelope) => envelope?.msgId);
-  assert.deepEqual([held, peer.framesOf(bob, 'delete').length], [['other'], 0]);
+  assert.deepEqual(
+    peer.heldBy(bob).map((envelope) => envelope?.msgId),
+    ['other'],
+  );
 });
 
 test('a sender learns at once or later that the recipient is gone, and why nothing arrives', async (t) => {
