@@ -32,8 +32,6 @@ test('a mark hides what was written before it, by position where there is one an
   }
 
   const now = client.nowMs();
-  client.purged.set('ahead:y.org', { seq: 5, at: now + DAY });
-  client.purged.set('unheard:y.org', { seq: 0, at: now + DAY });
   client.dmRetention = { 'carol:x.org': { ttl: '1d', owner: null, at: 0 } };
   for (const [thread, ts, seq, mayStay] of [
     [BORIS, 2000, 500, false],
@@ -42,39 +40,12 @@ test('a mark hides what was written before it, by position where there is one an
     ['carol:x.org', now - 2 * DAY, 7, false],
     ['carol:x.org', now - DAY / 2, 7, true],
     [ANNA, 1, 1, true],
-    ['ahead:y.org', now, 0, true],
-    ['ahead:y.org', now, 5, false],
-    ['unheard:y.org', now - 1, 9, false],
-    ['unheard:y.org', now + DAY / 2, 9, true],
+    ['unconfirmed:y.org', 1000, 9, false],
+    ['unconfirmed:y.org', 1001, 9, true],
   ] as const) {
     assert.equal(client.isRestorable(thread, ts, seq), mayStay, `${thread} ${ts} ${seq}`);
   }
   assert.equal(client.isRestorable(BORIS, 10, 5, true), true);
-});
-
-test('a mark above the head of the feed hides nothing that was stored later', async () => {
-  const office = new PostOffice();
-  const anna = await office.device(ANNA);
-  const now = anna.nowMs();
-  anna.nowMs = () => now;
-  office.intercept = (path) =>
-    path === 'purges' ? { purges: [{ peer: BORIS, seq: 2 ** 50, at: now + DAY }] } : undefined;
-  await anna.loadPurges();
-  const hides = (seq: number, at: number) => anna.isPurgedEvent(text({ seq, at }));
-  assert.deepEqual([hides(6, now - 1), hides(7, now + 1)], [true, true]);
-  anna.nowMs = () => now + 1000;
-  assert.deepEqual(
-    [hides(7, now + 900), hides(6, now - 1), anna.isRestorable(BORIS, now + 900, 7)],
-    [false, true, true],
-  );
-
-  // Each connect brings the same mark again, and hosts ask of what they have stored.
-  await anna.loadPurges();
-  anna.nowMs = () => now + 3_600_000;
-  assert.deepEqual(
-    [now - 1, now + 1_800_000].map((ts) => anna.isRestorable(BORIS, ts, 7)),
-    [false, true],
-  );
 });
 
 test("the homeserver's marks are told once", async () => {

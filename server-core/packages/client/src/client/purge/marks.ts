@@ -1,8 +1,10 @@
-/** The mark that an erased chat leaves: everything up to it stays away, whatever brings it back. */
+/**
+ * The mark that an erased chat leaves: everything up to it stays away, whatever brings it back. Messages are older by their position
+ * in the feed, or by their time where a position is missing.
+ */
 import { CLIENT, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { retentionMs } from '../../retention-keys.ts';
 import { forgetWaiting } from '../delivery/waiting.ts';
-import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PurgeMark } from '../types/state.ts';
@@ -26,20 +28,10 @@ export interface PurgeMarks {
   setMark(peer: string, seq: number, at: number): void;
 }
 
-/** Whether it tells of nothing new. */
-const isKnown = ({ seq: known, at: since }: PurgeMark, seq: number, at: number): boolean =>
-  seq > 0 ? seq <= known : at <= since;
+/** An erasure is told more than once, and its time may have been stored as an earlier one: so its position counts. */
+const isNews = ({ seq: known, at: since }: PurgeMark, seq: number, at: number): boolean =>
+  seq > 0 ? seq > known : at > since;
 
-/**
- * Marks only grow. A time from the future counts as now: where this clock is behind, the same erasing must not count as later when
- * it is told again, or it would take what was written since.
- */
-const merged = (mark: PurgeMark | undefined, seq: number, at: number, now: number): PurgeMark =>
-  mark && isKnown(mark, seq, at)
-    ? mark
-    : { seq: Math.max(mark?.seq ?? 0, seq), at: Math.max(mark?.at ?? 0, Math.min(at, now)) };
-
-/** Times are of different clocks: they count only where a position is missing. */
 export const isBefore = (mark: PurgeMark, seq: number, time: number): boolean =>
   seq > 0 && mark.seq > 0 ? seq <= mark.seq : time <= mark.at;
 
@@ -52,28 +44,16 @@ const chatOf = (event: ClientEvent): string | null =>
 export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } => {
   const erasing: PurgeMarks['erasing'] = new Map();
 
-  /** Set while the homeserver's clock was ahead, its time would hide what is written from now on: the position holds, if there is one. */
-  function credibleMark(peer: string): PurgeMark | undefined {
-    const mark = c.purged.get(peer);
-    const now = c.nowMs();
-    if (mark && mark.at > now + CLOCKS_MS) c.purged.set(peer, { ...mark, at: mark.seq > 0 ? 0 : now });
-    return c.purged.get(peer);
-  }
+  const markOf = (peer: string): PurgeMark => c.purged.get(peer) ?? { seq: 0, at: 0 };
 
-  /** For a message at this position that was stored then: after the chat was erased, if the feed had no such position yet. */
-  function markFor(peer: string, seq: number, storedAt: number): PurgeMark | undefined {
-    const mark = credibleMark(peer);
-    const isWrong = mark?.at && seq > 0 && seq <= mark.seq && storedAt > mark.at && storedAt <= c.nowMs();
-    // It would hide all that follows.
-    if (isWrong) c.purged.set(peer, { ...mark, seq: seq - 1 });
-    return c.purged.get(peer);
-  }
-
+  /** Marks only grow. A time from the future counts as now: else what is written next would be hidden as well. */
   function addMark(peer: string, seq: number, at: number): void {
-    const since = erasing.get(peer)?.since ?? c.nowMs();
-    const mark = merged(c.purged.get(peer), seq, at, since);
-    c.purged.set(peer, mark);
-    // A device that slept for months finds newer messages in the same catch-up.
+    const known = markOf(peer);
+    const now = erasing.get(peer)?.since ?? c.nowMs();
+    if (isNews(known, seq, at))
+      c.purged.set(peer, { seq: Math.max(known.seq, seq), at: Math.max(known.at, Math.min(at, now)) });
+    // What came after it stays: a device that slept for months gets both at once.
+    const mark = markOf(peer);
     forgetWaiting(c, (item) => item.peer === peer && isBefore(mark, item.seq, item.at));
   }
 
@@ -81,19 +61,17 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
     isPurgedEvent(event) {
       if (!event || event.roomId || c.purged.size === 0) return false;
       const peer = chatOf(event);
-      const [seq, storedAt] = [event.seq ?? 0, event.at ?? 0];
-      const mark = peer && peer !== c.userId && markFor(peer, seq, storedAt);
-      if (!mark) return false;
+      if (!peer || peer === c.userId) return false;
+      const mark = markOf(peer);
       // A mark without a position is from a deletion that the homeserver did not confirm: it still has the rows.
-      if (seq > 0) return seq <= mark.seq;
-      const time = event.sts || storedAt;
+      if (event.seq) return event.seq <= mark.seq;
+      const time = event.sts || event.at || 0;
       return time > 0 && time <= mark.at;
     },
 
     isRestorable(threadId, ts, seq = 0, isRoom = false) {
       if (!threadId || isRoom || threadId === c.userId) return true;
-      // The host doesn't know when it was stored: a minute before this time at the earliest.
-      const mark = markFor(threadId, seq, (ts || 0) - CLOCKS_MS);
+      const mark = c.purged.get(threadId);
       if (mark && isBefore(mark, seq, ts || 0)) return false;
       const period = Object.hasOwn(c.dmRetention, threadId) ? c.dmRetention[threadId]?.ttl : '';
       const keptMs = period ? retentionMs(period) : null;
@@ -111,8 +89,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
         const peer = nonEmpty(entry.peer);
         if (!peer) continue;
         const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
-        const known = c.purged.get(peer);
-        if (known && isKnown(known, seq, at)) continue;
+        if (!isNews(markOf(peer), seq, at)) continue;
         addMark(peer, seq, at);
         // The homeserver's notice of it may have expired before this device came back.
         const nothing = { msgIds: [], mediaIds: [] };
