@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
-import type { HttpRequest } from '@tarvesk/platform';
+import type { HttpReply, HttpRequest } from '@tarvesk/platform';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { createPushWake } from '../../src/presence/index.ts';
 import { Store } from '../../src/store/index.ts';
@@ -13,6 +13,7 @@ function startWaking(store = new Store()) {
   const clock = { now: 1 };
   const open = new Set<string>();
   const requests: HttpRequest[] = [];
+  const distributor = { isDown: false };
   const start = () =>
     createPushWake({
       store,
@@ -20,111 +21,96 @@ function startWaking(store = new Store()) {
       http: {
         async request(request) {
           requests.push(request);
-          throw new Error('distributor down');
+          if (distributor.isDown) throw new Error('down');
+          return { status: 200 } as HttpReply;
         },
       },
       now: () => clock.now,
     });
   const waking = start();
+  const woken = () => requests.splice(0).map(({ url }) => new URL(url).pathname.slice(1));
   return {
     ...waking,
     store,
-    /** A message to Bob, or a copy for one of his devices. Returns its position. */
-    write(toDevice?: string, to = BOB): number {
-      const entry = store.appendHistory(to, { envelope: { from: 'ann:here', to, toDevice } });
-      waking.wakePush(to, entry);
-      return entry.seq;
+    /** A message to Bob, or a copy for one of his devices. */
+    write(toDevice?: string, to = BOB): void {
+      waking.wakePush(to, store.appendHistory(to, { envelope: { from: 'ann:here', to, toDevice } }));
     },
     start,
     clock,
     open,
     requests,
-    woken: () => requests.splice(0).map(({ url }) => new URL(url).pathname.slice(1)),
+    distributor,
+    woken,
+    /** Who is woken while so much time passes. */
+    async after(t: TestContext, ms: number) {
+      await settled();
+      t.mock.timers.tick(ms);
+      return woken();
+    },
   };
 }
 
-test('a sleeping device is woken once for each message, without content and at most once in four seconds', (t) => {
+test('a sleeping device is woken for a message, without content and at most once in four seconds', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { store, registerPush, wakeClosed, write, open, requests, woken } = startWaking();
+  const { store, registerPush, wakeClosed, write, open, requests, woken, after } = startWaking();
   for (const device of ['a', 'b', 'c', 'd']) registerPush(BOB, device, `https://push.test/${device}`);
   registerPush('bobby:here', 'x', 'https://push.test/x');
   open.add('a');
-  const first = write();
+  write();
   assert.deepEqual([requests[0]?.method, requests[0]?.body], ['POST', 'wake']);
   assert.deepEqual(woken(), ['b', 'c', 'd']);
-  store.ackDevice(BOB, 'b', first);
-  t.mock.timers.tick(3999);
-  const second = write();
+  assert.deepEqual(await after(t, 3999), []);
+  write();
   write('c');
-  store.ackDevice(BOB, 'd', second);
+  open.add('d');
   assert.deepEqual(woken(), []);
-  t.mock.timers.tick(1);
-  assert.deepEqual(woken(), ['b', 'c'], 'd has taken all');
+  assert.deepEqual(await after(t, 1), ['b', 'c'], 'd listens now');
+  assert.deepEqual(await after(t, 4000), []);
 
-  t.mock.timers.tick(4000);
-  const endSockets = () => {
+  const endSockets = async () => {
     open.clear();
     for (const device of ['a', 'b', 'c', 'd']) wakeClosed(BOB, device);
     assert.deepEqual(woken(), [], 'they may be back at once');
-    t.mock.timers.tick(4000);
-    return woken();
+    return after(t, 4000);
   };
-  store.ackDevice(BOB, 'c', first);
-  assert.deepEqual(endSockets(), ['a', 'b', 'c'], 'a seemed to listen, and their lines may have broken');
-  t.mock.timers.tick(4000);
-  assert.deepEqual(endSockets(), ['a', 'c'], 'b has been woken twice for the same');
-  t.mock.timers.tick(4000);
-  assert.deepEqual(endSockets(), [], 'whoever can store nothing would be woken for ever');
-
-  wakeClosed(BOB, 'a');
-  write('a');
-  assert.deepEqual(woken(), ['a']);
-  t.mock.timers.tick(8000);
-  assert.deepEqual(woken(), [], 'it has been woken since its socket ended');
+  store.ackDevice(BOB, 'c', store.historyHead(BOB));
+  assert.deepEqual(await endSockets(), ['a', 'b', 'd'], 'their lines may have been dead');
+  await after(t, 4000);
+  assert.deepEqual(await endSockets(), [], 'a phone that can store nothing would be woken for ever');
 });
 
-test('a phone is woken again after its distributor was down, unless it came by itself', async (t) => {
+test('a phone is woken again after its distributor was down', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { store, registerPush, forgetPush, write, woken } = startWaking();
+  const { registerPush, forgetPush, write, open, distributor, woken, after } = startWaking();
   for (const device of ['a', 'b', 'c']) registerPush(BOB, device, `https://push.test/${device}`);
-  const wokenAfter = async (ms: number) => {
-    await settled();
-    t.mock.timers.tick(ms);
-    return woken();
-  };
-  const first = write();
-  assert.deepEqual(await wokenAfter(4000), ['a', 'b', 'c']);
-  store.ackDevice(BOB, 'b', first);
+  distributor.isDown = true;
+  write();
+  assert.deepEqual(woken(), ['a', 'b', 'c']);
+  open.add('b');
   forgetPush(BOB, 'c');
-  assert.deepEqual(woken(), ['c'], 'a last time');
-  assert.deepEqual(await wokenAfter(56_000), ['a']);
-  assert.deepEqual(await wokenAfter(600_000), ['c', 'a'], 'that last time is owed as well');
-  assert.deepEqual(await wokenAfter(3_600_000), ['c', 'a']);
-  assert.deepEqual(await wokenAfter(3_600_000), [], 'a distributor that is gone for good');
+  assert.deepEqual(await after(t, 59_999), []);
+  assert.deepEqual(await after(t, 1), ['a']);
+  distributor.isDown = false;
+  assert.deepEqual(await after(t, 60_000), ['a']);
+  assert.deepEqual(await after(t, 60_000), []);
+
+  distributor.isDown = true;
+  write();
+  let tries = 0;
+  while ((await after(t, 60_000)).length > 0) tries++;
+  assert.equal(tries, 60, 'one that is gone for good');
 });
 
-test('of a warning every device hears, soon after a message too, and one that is signed out a last time', (t) => {
+test('of a warning every device hears that is still signed in, also after a restart', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { store, registerPush, forgetPush, wakeAll, write, start, open, woken } = startWaking();
-  for (const device of ['a', 'b']) registerPush(BOB, device, `https://push.test/${device}`);
+  const { registerPush, forgetPush, start, open, woken } = startWaking();
+  for (const device of ['a', 'b', 'c']) registerPush(BOB, device, `https://push.test/${device}`);
   open.add('a');
-  store.ackDevice(BOB, 'b', write());
-  woken();
-  wakeAll(BOB);
-  assert.deepEqual(woken(), ['a'], 'a thief may have named himself after it');
-  write();
-  open.add('b');
-  t.mock.timers.tick(4000);
-  assert.deepEqual(woken(), ['b']);
-  t.mock.timers.tick(4000);
-  assert.deepEqual(woken(), []);
-
+  registerPush(BOB, 'b', '');
   start().wakeAll(BOB);
-  assert.deepEqual(woken(), ['a', 'b'], 'endpoints survive a restart');
-  registerPush(BOB, 'a', '');
-  assert.deepEqual(woken(), ['a']);
+  assert.deepEqual(woken(), ['a', 'c']);
   forgetPush(BOB);
-  assert.deepEqual(woken(), ['b']);
   start().wakeAll(BOB);
   assert.deepEqual(woken(), []);
 });
@@ -144,7 +130,6 @@ test('a store that fails, or is closed, ends nothing', (t) => {
 test('only the newest 32 devices of a user are woken', () => {
   const { registerPush, write, woken } = startWaking();
   for (let i = 0; i < 33; i++) registerPush(BOB, `d${i}`, `https://push.test/${i}`);
-  assert.deepEqual(woken(), ['0']);
   write();
   assert.deepEqual([woken().length, woken().includes('0')], [32, false]);
 });
