@@ -2,12 +2,11 @@
 
 import { createPace, MINUTE_MS } from '@tarvesk/basics';
 import { fieldsIn, type HttpClient } from '@tarvesk/platform';
-import { asText, type Fields } from '@tarvesk/wire';
+import type { Fields } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
-import { makeRoom, type RoomView, viewFor } from '../rooms/index.ts';
+import { firstNameOf, makeRoom, type RoomView, viewFor } from '../rooms/index.ts';
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 
-const MAX_NAME = 1000;
 const SEARCH_TIMEOUT_MS = 8000;
 const SEARCH_BYTES = 4 * 1024 * 1024;
 /** Of all users: the registry answers one homeserver a good thousand times in a minute. */
@@ -24,7 +23,7 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
     async createRoom(me: string, { type, name, gk }: Fields): Promise<RoomView> {
       const room = makeRoom({
         type,
-        name: asText(name).slice(0, MAX_NAME),
+        name: firstNameOf(name),
         creator: me,
         domain: rules.domain,
         gk: Boolean(gk) && cfg.largeGroups !== false,

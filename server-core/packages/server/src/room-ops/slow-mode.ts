@@ -1,36 +1,30 @@
-/** How often a participant may write where the room's owner has slowed the room down. */
+/** Notes who wrote when in slow rooms, and refuses who writes again too soon. `rooms/slow-mode` says how long the pause is. */
 import { BoundedMap } from '@tarvesk/basics';
-import { canManage } from '../rooms/index.ts';
+import { LONGEST_PAUSE_MS, pauseMs, type SlowKind } from '../rooms/index.ts';
 import { Refusal, type RoomOpContext } from './context.ts';
 
-/** Each has a window of its own. */
-type SlowKind = 'send' | 'post' | 'comment';
-
 interface Accepted {
-  at: number;
-  msgId: string;
+  readonly at: number;
+  readonly msgId: string;
 }
 
-const LONGEST_MS = 3_600_000;
 const MAX_REMEMBERED = 100_000;
 
 export function createSlowMode({ now }: { now: () => number }) {
-  const _slowLast = new BoundedMap<string, Accepted>({ max: MAX_REMEMBERED, ttlMs: LONGEST_MS, now });
+  const lastOf = new BoundedMap<string, Accepted>({ max: MAX_REMEMBERED, ttlMs: LONGEST_PAUSE_MS, now });
   return {
     /**
-     * Refuses while the caller must still wait; otherwise his next window starts. So ask after all other checks, right
-     * before the message is stored. A repeat of the last message never waits: its first attempt may
-     * have failed, or its answer was lost.
+     * Refuses a text that comes too soon; otherwise the writer's next pause begins. So operations ask it last, right before they
+     * store the text. The last text may be sent again at once: its first attempt may have failed, or its answer was lost.
      */
     assertTurn({ room, me }: Pick<RoomOpContext, 'room' | 'me'>, kind: SlowKind, msgId: string): void {
-      const { slowModeSec = 0 } = room;
-      const isSlow = slowModeSec > 0 && (kind === 'comment' || room.type === 'group');
-      if (!isSlow || canManage(room, me)) return;
+      const pause = pauseMs(room, me, kind);
+      if (pause === 0) return;
 
       const key = JSON.stringify([kind, room.id, me]);
-      const last = _slowLast.get(key);
+      const last = lastOf.get(key);
       if (last && msgId && last.msgId === msgId) return;
-      const wait = last ? slowModeSec * 1000 - (now() - last.at) : 0;
+      const wait = last ? pause - (now() - last.at) : 0;
       if (wait > 0) {
         throw new Refusal('Медленный режим: подождите', {
           status: 429,
@@ -38,7 +32,7 @@ export function createSlowMode({ now }: { now: () => number }) {
           details: { retryAfterSec: Math.ceil(wait / 1000) },
         });
       }
-      _slowLast.set(key, { at: now(), msgId });
+      lastOf.set(key, { at: now(), msgId });
     },
   };
 }

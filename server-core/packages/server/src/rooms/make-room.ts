@@ -2,12 +2,9 @@
 
 import { AppError } from '@tarvesk/basics';
 import { DEFAULT_PERMS, defaultRoomName } from '@tarvesk/client/room-rights';
+import { DEFAULT_REACTIONS, MAX_REACTIONS } from './reactions.ts';
 import { newJoinToken, newRoomId } from './room-id.ts';
 import type { RoomRecord } from './types.ts';
-
-/** Thumbs up, heart, fire, party, grin, tears, applause, folded hands. */
-export const DEFAULT_REACTIONS: readonly string[] = ['👍', '❤️', '🔥', '🎉', '😁', '😢', '👏', '🙏'];
-export const MAX_REACTIONS = 11;
 
 const MEDIA_DRIVE_DAYS: readonly number[] = [1, 2, 3, 4, 5, 6, 7];
 const MEDIA_DRIVE_DEFAULT = 7;

@@ -7,10 +7,9 @@ import { cleanMeta, lockSupported, sectionsSupported } from '../sections/index.t
 import { mediaDriveDaysOf } from './make-room.ts';
 import { withEntry } from './maps.ts';
 import { canManage, participantsOf } from './roles.ts';
+import { slowModeSecOf } from './slow-mode.ts';
 import type { Perms, RoomRecord } from './types.ts';
 import type { RoomView } from './view.ts';
-
-const SLOWMODE_ALLOWED: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
 
 /** Comments need a journal. */
 const commentsSupported = sectionsSupported;
@@ -66,8 +65,7 @@ const SETTINGS: Partial<Record<keyof RoomView | 'permException', Setting>> = {
     if (value === 'public' || value === 'private') room.privacy = value;
   },
   slowModeSec(room, value) {
-    const seconds = Math.floor(Number(value));
-    room.slowModeSec = SLOWMODE_ALLOWED.includes(seconds) ? seconds : 0;
+    room.slowModeSec = slowModeSecOf(value);
   },
   historyVisible: onOff('historyVisible'),
   historyRule(room, value) {

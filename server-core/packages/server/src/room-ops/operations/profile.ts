@@ -3,13 +3,13 @@ import { asText, cutOr, type Fields, isFields, numberOr } from '@tarvesk/wire';
 import { MAX_AVATAR } from '../../accounts/public-profile.ts';
 import {
   canManage,
-  looksLikeRoomId,
+  changedNameOf,
   memberCan,
   type RoomAvatar,
   type RoomBackground,
   type RoomRecord,
 } from '../../rooms/index.ts';
-import { content, ok, Refusal, type RoomOps, refuse } from '../context.ts';
+import { content, fromModel, ok, Refusal, type RoomOps, refuse } from '../context.ts';
 
 const MAX_PRESET = 39;
 
@@ -22,12 +22,6 @@ export function avatarOf(value: unknown): RoomAvatar | null {
   const data = asText(value.data);
   if (data.length > MAX_AVATAR) throw new Refusal('Аватар слишком большой (макс ~512КБ)', { status: 413 });
   return { mime: cutOr(value.mime, 60, ''), data };
-}
-
-function nameOf(value: unknown): string {
-  const name = asText(value).trim().slice(0, 120);
-  if (name && !looksLikeRoomId(name)) return name;
-  throw new Refusal('Название группы не может быть пустым или идентификатором', { status: 400 });
 }
 
 type Picture = Extract<RoomBackground, { type: 'img' }>['media'];
@@ -79,7 +73,7 @@ export const profileOps: RoomOps = ({ registry, now }) => ({
     const changed: RoomRecord = {
       ...room,
       ...(avatar !== undefined && { avatar: avatarOf(avatar) }),
-      ...(name != null && { name: nameOf(name) }),
+      ...(name != null && { name: fromModel(400, () => changedNameOf(name)) }),
       ...(description != null && { description: asText(description).slice(0, 2000) }),
       ...(bg !== undefined && { bg: backgroundOf(bg, me, now()) }),
     };

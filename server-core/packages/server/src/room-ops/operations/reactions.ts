@@ -3,7 +3,7 @@
 import { turnOf, turnOfAddress } from '@tarvesk/service/shared-loop';
 import { asText } from '@tarvesk/wire';
 import { payerOf } from '../../delivery/index.ts';
-import { ID_MAX, isReaction, MAX_REACTIONS, type RoomRecord, setRoomReactions } from '../../rooms/index.ts';
+import { ID_MAX, isReaction, maxReactionsOf, type RoomRecord, setRoomReactions } from '../../rooms/index.ts';
 import {
   change,
   content,
@@ -75,7 +75,7 @@ export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
       if (!hasPost(store, room, msgId) || !sees(context, msgId)) return NO_POST;
 
       const { counts } = store.reactionSummary(room.id, msgId, me);
-      const most = room.maxReactions || MAX_REACTIONS;
+      const most = maxReactionsOf(room);
       if (!Object.hasOwn(counts, emoji) && Object.keys(counts).length >= most) {
         return refuse(403, `Достигнут лимит реакций на публикацию (${most})`);
       }

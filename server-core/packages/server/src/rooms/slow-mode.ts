@@ -1,0 +1,21 @@
+/** How long participants have to wait between two texts in a slow room. `room-ops/slow-mode` notes who wrote when. */
+import { canManage } from './roles.ts';
+import type { RoomRecord } from './types.ts';
+
+/** In seconds; 0 is off. */
+const PAUSES: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
+export const LONGEST_PAUSE_MS = Math.max(...PAUSES) * 1000;
+
+/** A member has a pause of his own for each of them. */
+export type SlowKind = 'send' | 'post' | 'comment';
+
+export function slowModeSecOf(value: unknown): number {
+  const seconds = Math.floor(Number(value));
+  return PAUSES.includes(seconds) ? seconds : 0;
+}
+
+/** Owner and admins never wait, and in a channel only who comments does. */
+export function pauseMs(room: RoomRecord, user: string, kind: SlowKind): number {
+  const isSlowed = (kind === 'comment' || room.type === 'group') && !canManage(room, user);
+  return isSlowed ? (room.slowModeSec ?? 0) * 1000 : 0;
+}
