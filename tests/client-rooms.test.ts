@@ -22,8 +22,8 @@ async function reads({ client }: ClientDevice, roomId: string): Promise<string[]
     const key = client.rooms.keys.get(roomId, Number(epoch));
     const sealed = [hexToBytes(String(nonce)), hexToBytes(String(ct))] as const;
     const object = key && JSON.parse(Buffer.from(decryptBlob(hexToBytes(key), ...sealed)).toString());
-    const isSigned = key && !(await client.rooms.whyForged(roomId, Number(epoch), object, String(from)));
-    texts.push(isSigned ? object.body : '?');
+    const author = key && (await client.rooms.judgeAuthor(roomId, Number(epoch), object, String(from)));
+    texts.push(author && author.is === 'genuine' ? object.body : '?');
   }
   return texts;
 }

@@ -240,6 +240,7 @@ test('a signed object is its author’s alone, in its room, epoch and place', as
   assert.deepEqual(Object.keys(object), ['2', '10', 't', 'body', 'msgId', 'from', 'a', 's']);
 
   const by = author.userId;
+  const genuine = { is: 'genuine' };
   for (const [name, room, epoch, changes, from, why] of [
     ['as it was sent', ROOM, 3, {}, by, null],
     ['another room', '!s:x.org', 3, {}, by, 'подпись сообщения не сходится (эпоха 3)'],
@@ -256,21 +257,23 @@ test('a signed object is its author’s alone, in its room, epoch and place', as
     ],
     ['no signature', ROOM, 3, { s: '' }, by, 'нет ключа автора/подписи в сообщении'],
   ] as const) {
-    assert.equal(await reader.rooms.whyForged(room, epoch, { ...object, ...changes }, from), why, name);
+    const judged = await reader.rooms.judgeAuthor(room, epoch, { ...object, ...changes }, from);
+    assert.deepEqual(judged, why ? { is: 'forged', why } : genuine, name);
   }
 
   // Whose key cannot be asked for now is asked for again with the next message.
   const late = await person('ann');
   late.fetchBundle = async () => Promise.reject(new Error('нет связи'));
-  assert.equal(await late.rooms.whyForged(ROOM, 3, object, by), 'паспорт автора не получен: нет связи');
+  const unproven = { is: 'unproven', why: 'паспорт автора не получен: нет связи' };
+  assert.deepEqual(await late.rooms.judgeAuthor(ROOM, 3, object, by), unproven);
   introduce(late, [author]);
-  assert.equal(await late.rooms.whyForged(ROOM, 3, object, by), null);
+  assert.deepEqual(await late.rooms.judgeAuthor(ROOM, 3, object, by), genuine);
 
   // The author may have deleted the account by the next start; what others read before stays readable.
   const restarted = TarveskClient.fromState(structuredClone(late.serializeState()));
   restarted.fetchBundle = async () => Promise.reject(new Error('Пользователь удалил аккаунт'));
-  assert.equal(await restarted.rooms.whyForged(ROOM, 3, object, by), null);
-  assert.ok(await restarted.rooms.whyForged(ROOM, 3, { ...object, body: 'другое' }, by));
+  assert.deepEqual(await restarted.rooms.judgeAuthor(ROOM, 3, object, by), genuine);
+  assert.equal((await restarted.rooms.judgeAuthor(ROOM, 3, { ...object, body: 'другое' }, by)).is, 'forged');
 });
 
 test('what the user has compared is what becomes trusted', async () => {
