@@ -279,21 +279,24 @@ test('whoever answers after long ringing still learns where the caller can be re
   const udp = udpUpgrade({ settings, mediaKey: randomBytes(32), ...hooks }, () => now);
   t.after(udp.close);
   await udp.begin();
-  const pass = (ms: number) => {
-    for (const end = now + ms; now < end; now += 100) t.mock.timers.tick(100);
+  const pass = async (ms: number) => {
+    for (const end = now + ms; now < end; now += 100) {
+      t.mock.timers.tick(100);
+      await new Promise(setImmediate);
+    }
     return sent;
   };
-  const whileRinging = pass(20_000);
+  const whileRinging = await pass(20_000);
   if (whileRinging === 0) return t.skip('no network interface but the local one');
   assert.equal(whileRinging, 7);
   const addresses = Buffer.from('127.0.0.1:9');
   udp.addPeerCandidates(addresses);
-  assert.equal(pass(10_000), 14);
+  await pass(5000);
   udp.addPeerCandidates(addresses);
-  assert.equal(pass(10_000), 14, 'once is enough');
+  assert.equal(await pass(20_000), 14, 'once is enough');
 });
 
-test('where UDP stays blocked, two legs try it ever more rarely', async (t) => {
+test('where UDP stays blocked, two legs try a new link every ten seconds', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
   let now = 0;
   const legs: ReturnType<typeof udpUpgrade>[] = [];
@@ -328,7 +331,7 @@ test('where UDP stays blocked, two legs try it ever more rarely', async (t) => {
   const counts = links.map(({ size }) => size);
   if (counts.includes(0)) return t.skip('no network interface but the local one');
   assert.ok(
-    counts.every((count) => count <= 5),
+    counts.every((count) => count > 5 && count < 10),
     `${counts} links`,
   );
 });

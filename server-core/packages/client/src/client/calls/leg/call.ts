@@ -15,8 +15,8 @@ import { countCallTraffic } from './traffic.ts';
 import type { CallOptions, CallPath, RelayCandidate, RelayLink, TransportInfo } from './types.ts';
 import { type UdpUpgrade, udpUpgrade } from './udp-upgrade.ts';
 
-const SILENCE_WATCH_MS = 500;
-const ALIVE_MS = 2000;
+/** How often a leg says that it is there, also while it is muted, and looks whether it still hears the other one. */
+const ALIVE_MS = 500;
 /** Control packets that came over several relays are handed on once. */
 const CONTROL_REMEMBERED = 64;
 
@@ -43,7 +43,6 @@ export class Call {
   readonly #controlSeen = new BoundedMap<string, true>({ max: CONTROL_REMEMBERED });
   #silence: SilenceWatch | null = null;
   #watch: Timer | null = null;
-  #aliveSigns: Timer | null = null;
   #heardAt: number | null = null;
   #isJoined = false;
   #hasEnded = false;
@@ -107,12 +106,12 @@ export class Call {
     void this.#udp?.begin();
     const silence = silenceWatch(this.#now());
     this.#silence = silence;
-    this.#watch = repeat(SILENCE_WATCH_MS, () => {
+    this.#watch = repeat(ALIVE_MS, () => {
       if (silence.isTooLong(this.#now())) this.#links.renew();
-      // Or the other side would take UDP for lost, and leave it, while this one is muted.
-      if (this.#udp?.isIdle) this.#udp.send(this.#sealControl(Uint8Array.of(CTRL, CTRL_ALIVE)));
+      const alive = Uint8Array.of(CTRL, CTRL_ALIVE, ...(this.#udp?.isHearing ? [HEARS_UDP] : []));
+      this.sendCtrl(alive);
+      this.#udp?.send(this.#sealControl(alive));
     });
-    this.#aliveSigns = repeat(ALIVE_MS, () => this.#tellAlive());
     return this;
   }
 
@@ -153,7 +152,6 @@ export class Call {
     this.#isJoined = false;
     this.#playout.end();
     this.#watch?.stop();
-    this.#aliveSigns?.stop();
     this.#udp?.close();
     this.#links.close();
   }
@@ -177,10 +175,6 @@ export class Call {
     return packet;
   }
 
-  #tellAlive(): void {
-    this.sendCtrl(Uint8Array.of(CTRL, CTRL_ALIVE, ...(this.#udp?.isHeard ? [HEARS_UDP] : [])));
-  }
-
   #join(link: RelayLink): void {
     const { callId, ticket } = this;
     const frame = utf8(JSON.stringify({ callId, ...(ticket && { ticket }) }));
@@ -201,17 +195,12 @@ export class Call {
     }
     this.#heardAt = Date.now();
     this.#silence?.heard(this.#now());
-    if (overUdp) {
-      const wasHeard = this.#udp?.isHeard;
-      this.#udp?.heard(packet);
-      // Until he knows, he sends everything over the relay as well, which fills a slow line.
-      if (!wasHeard) this.#tellAlive();
-    }
+    if (overUdp) this.#udp?.heard(packet);
     if (!isControl(packet.payload)) {
-      if (!overUdp) this.#udp?.heardOverRelay();
       this.#playout.take(packet);
     } else if (packet.payload[1] === CTRL_ALIVE) {
-      if (packet.payload[2] === HEARS_UDP) this.#udp?.reachesPeer();
+      // Earlier clients say it over the relay only.
+      if (!overUdp) this.#udp?.peerSays(packet.payload[2] === HEARS_UDP);
     } else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
       void attempt(() => this.#options.onCtrl?.(packet.payload));
     }
