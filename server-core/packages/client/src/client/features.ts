@@ -99,6 +99,7 @@ import { channelKeys } from './rooms/keys/channel-keys.ts';
 import { keyCircles } from './rooms/keys/circle.ts';
 import { handingOut } from './rooms/keys/hand-out.ts';
 import { keyStore } from './rooms/keys/key-store.ts';
+import { newKeys } from './rooms/keys/new-key.ts';
 import { keyOrigin } from './rooms/keys/origin.ts';
 import { pastKeys } from './rooms/keys/past.ts';
 import { keyRenewal } from './rooms/keys/renewal.ts';
@@ -225,6 +226,7 @@ export const features = [
       keyCircles,
       pastKeys,
       keyRenewal,
+      newKeys,
       authorKeys,
       ownDeviceKeys,
       hostMarks,

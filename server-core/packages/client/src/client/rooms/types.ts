@@ -10,6 +10,7 @@ import type { ChannelKeyMembers, KeyLoading } from './keys/channel-keys.ts';
 import type { KeyCircles } from './keys/circle.ts';
 import type { HandOut, HandOutMembers } from './keys/hand-out.ts';
 import type { KeyStore } from './keys/key-store.ts';
+import type { NewKeys } from './keys/new-key.ts';
 import type { KeyOrigin } from './keys/origin.ts';
 import type { PastKeys } from './keys/past.ts';
 import type { KeyRenewal } from './keys/renewal.ts';
@@ -66,6 +67,7 @@ export interface Rooms
     RoomSending,
     CommentReading,
     HandOut,
+    NewKeys,
     AuthorKeys,
     OwnDeviceKeys,
     KeyWraps,

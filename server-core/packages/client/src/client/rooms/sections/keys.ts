@@ -4,8 +4,8 @@ import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import { secKeyRoom } from '../keys/circle.ts';
-import type { Rotation } from '../keys/hand-out.ts';
 import type { EpochKeys } from '../keys/key-store.ts';
+import type { Rotation } from '../keys/new-key.ts';
 import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 
 export type SectionHeal = { sec: string } & Rotation;

@@ -6,7 +6,8 @@ import { attempt } from '../../../util/attempt.ts';
 import { mayRun } from '../../../util/throttle.ts';
 import { DEVICES_MAX_AGE_MS } from '../../devices/list.ts';
 import type { Client } from '../../types/client.ts';
-import type { KeyIssueReport, Rotation } from '../keys/hand-out.ts';
+import type { KeyIssueReport } from '../keys/grants.ts';
+import type { Rotation } from '../keys/new-key.ts';
 import { epochOf, isSharedKeyGroup, keyHoldersOf } from '../room-view.ts';
 
 const HEAL_EVERY_MS = 600_000;

@@ -1,0 +1,100 @@
+/** Brings room keys to their readers: wraps them for each, and has the room's homeserver keep the wraps, which it can't open. */
+import { AppError, errorMessage, inChunks, inParallel } from '@tarvesk/basics';
+import { homeOf, MAX_PEER_STATES, numberOr } from '@tarvesk/wire';
+import { pause } from '../../../util/timers.ts';
+import type { Client } from '../../types/client.ts';
+import type { Circle, KeyGrant } from './circle.ts';
+import { NO_IDENTITY } from './wraps.ts';
+
+const WORKERS = 8;
+/** The homeserver takes no more than 1000 from one request. */
+export const GRANTS_AT_ONCE = 500;
+
+/** A user whose account keys have changed since then can't open the wrap, and asks for the key. */
+const RECENT_MS = 600_000;
+/**
+ * The next text waits for the keys of all readers, but no longer than this for those of a silent homeserver. Without any wait they
+ * would get no key where the sender closes the app right after the text.
+ */
+const AWAY_MS = 30_000;
+
+export interface KeyIssueReport {
+  epoch: number;
+  total: number;
+  /** Wrapped keys that the homeserver took: a section's reader gets one for each epoch. */
+  granted: number;
+  failed: { userId: string; why: string }[];
+}
+
+/** Epochs with their keys, the oldest first. */
+export type Keys = readonly (readonly [epoch: string, key: string])[];
+
+export interface Gift {
+  readonly circle: Circle;
+  /** The newest epoch of which a key is given. */
+  readonly epoch: number;
+  /** In the order in which they get theirs. */
+  readonly users: readonly string[];
+  /** Asked once this device knows the present account keys of the user. */
+  keysFor(userId: string): Keys;
+  /** Also to accounts from before identity keys. */
+  readonly toOldAccounts: boolean;
+  /** Raises what the homeserver refuses. Otherwise the report names it. */
+  readonly raises: boolean;
+}
+
+export function keyGrants(c: Client): (gift: Gift) => Promise<KeyIssueReport> {
+  return async ({ circle, epoch, users, keysFor, toOldAccounts, raises }) => {
+    const { keyRoom } = circle;
+    const report: KeyIssueReport = { epoch, total: users.length, granted: 0, failed: [] };
+
+    function fail(userId: string, why: string): void {
+      report.failed.push({ userId, why });
+      c._log(`[gk] ключ ${keyRoom} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
+    }
+
+    async function wrap(userId: string, told: unknown): Promise<KeyGrant[]> {
+      try {
+        const target = await c.rooms.wrapTarget(userId, RECENT_MS, told);
+        if (!target.identityKey && !toOldAccounts) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
+        // The user may have compared other keys of this contact since then.
+        if (!c.devices.isRootOf(userId, target.pgpPublicKey ?? '')) return [];
+        // The newest first: with it the reader opens what is written now.
+        const keys = keysFor(userId).toReversed();
+        return await Promise.all(
+          keys.map(([name, key]) => c.rooms.grantOf(userId, target, keyRoom, Number(name), key)),
+        );
+      } catch (error) {
+        fail(userId, errorMessage(error));
+        return [];
+      }
+    }
+
+    async function send(grants: readonly KeyGrant[]): Promise<void> {
+      try {
+        const { stored } = await circle.grant(grants);
+        const taken = Math.min(numberOr(stored, grants.length), grants.length);
+        report.granted += taken;
+        for (const { userId } of grants.slice(taken)) fail(userId, 'сервер не принял');
+      } catch (error) {
+        if (raises) throw error;
+        for (const { userId } of grants) fail(userId, `сервер: ${errorMessage(error)}`);
+      }
+    }
+
+    async function giveTo(usersOfHome: readonly string[]): Promise<void> {
+      for (const some of inChunks(usersOfHome, MAX_PEER_STATES)) {
+        const told = await c.rooms.askAboutAll(some, RECENT_MS);
+        const grants = await inParallel(some, WORKERS, (userId) => wrap(userId, told[userId]));
+        for (const next of inChunks(grants.flat(), GRANTS_AT_ONCE)) await send(next);
+      }
+    }
+
+    const { here = [], away = [] } = Object.groupBy(users, (userId) =>
+      homeOf(userId) === homeOf(c.userId) ? 'here' : 'away',
+    );
+    const givingAway = inParallel([...Map.groupBy(away, homeOf).values()], WORKERS, giveTo);
+    await Promise.all([giveTo(here), Promise.race([givingAway, pause(AWAY_MS)])]);
+    return report;
+  };
+}
