@@ -433,7 +433,7 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     await owner.client.convertToGk(id);
     await eventually(async () => bob.client.rooms.keys.since(id), Number.isFinite);
     const inner = { t: 'text', body: 'тебе одному', msgId: 'alone', sts: Date.now() } as const;
-    await ann.client.rooms.sendToMember(id, bob.userId, inner, true);
+    await ann.client.rooms.sendToMember(id, bob.userId, inner);
     await say(ann, id, 'всем');
     await eventually(
       async () => bob.texts(),

@@ -171,19 +171,39 @@ test('a group text reaches a friend who has begun anew, and one from before hold
   await write('later');
   assert.deepEqual(sent.splice(0), ['before', 'anew', 'anew', 'later']);
 
-  const late = (msgId: string, sts: number) =>
-    anna.rooms.owe(room.id, [BORIS], { t: 'text', body: msgId, msgId, sts });
-  await late('of his former keys', Date.now() - 60_000);
-  await late('missed', Date.now());
+  const late = (msgId: string) => anna.rooms.owe(room.id, [BORIS], { t: 'text', body: msgId, msgId });
+  for (const msgId of ['before', 'later']) await late(msgId);
   tries = 0;
   assert.equal(await anna.rooms.sendOwed(), 1);
-  assert.deepEqual([sent, tries], [['missed'], 1]);
+  assert.deepEqual([sent, tries], [['later'], 1], 'the first one was for his former keys');
 
   anna.devices.compare(BORIS, 'another root');
-  for (const msgId of ['one', 'two']) await late(msgId, Date.now());
+  for (const msgId of ['one', 'two']) await late(msgId);
   tries = 0;
   assert.equal(await anna.rooms.sendOwed(), 3);
   assert.equal(tries, 1, 'whom nothing can be sealed for costs one try');
+});
+
+test('a contact with new keys gets again what was written to them, from any own device, and nothing older', async () => {
+  const office = new PostOffice();
+  const anna = await office.device(ANNA);
+  const tablet = await office.device(ANNA, { deviceId: 'd2' });
+  const before = await office.device(BORIS);
+  await anna.sendTextWithId(BORIS, 'old', 'раньше');
+  office.events.delete(before);
+  office.accounts.delete(BORIS);
+  await office.device(BORIS);
+  await anna.deviceList(BORIS, { maxAgeMs: 0 });
+  await anna.sendTextWithId(BORIS, 'new', 'теперь');
+
+  tablet.devices.meet(BORIS, before.fingerprint ?? '');
+  const reasons = async () => {
+    const sent = ['old', 'new'].map((msgId) => tablet.resendText(BORIS, msgId, 'снова'));
+    return (await Promise.all(sent)).map(({ reason }) => reason);
+  };
+  assert.deepEqual(await reasons(), ['key-changed', undefined]);
+  await tablet.acceptKeyChange(BORIS);
+  assert.deepEqual(await reasons(), [undefined, undefined]);
 });
 
 test('the handshake travels until the device has answered', async () => {

@@ -199,17 +199,6 @@ test('silent homeservers hold up no question to others, nor the next one', async
   }
 });
 
-test('what was written while the clock was ahead is sent again after it was set right', async (t) => {
-  const HOUR = 3_600_000;
-  t.mock.timers.enable({ apis: ['Date'], now: NOW + HOUR });
-  const office = new PostOffice();
-  const low = await office.device(LOW);
-  await office.device(HIGH);
-  await low.send(HIGH, 'привет');
-  t.mock.timers.setTime(NOW + 2 * HOUR);
-  assert.ok((await low.resendText(HIGH, 'm1', 'снова', null, { sts: NOW + 1000 })).delivered);
-});
-
 test('two sides that start at once end with sessions that both can use', async () => {
   const office = new PostOffice();
   const low = await office.device(LOW, { caps: [] });

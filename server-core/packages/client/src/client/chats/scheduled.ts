@@ -3,6 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, isFields, listOf, mayPassLater, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
+import { newRootsOf } from '../messages/own-copy.ts';
 import { whySealedForNobody } from '../messages/send.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
@@ -66,7 +67,7 @@ export async function sendLater(
   if (envs.length === 0)
     throw new AppError('не удалось зашифровать', { code: whySealedForNobody(c, peerId) });
   const own = c.sync.envelope(
-    { t: 'sync-sent', to: peerId, sched: true, inner },
+    { t: 'sync-sent', to: peerId, sched: true, inner, ...newRootsOf(c, [peerId]) },
     { ...c.sync.spOf(peerId), msgId },
   );
   const envelopes = own ? [...envs, { ...own, sched: 1 }] : envs;

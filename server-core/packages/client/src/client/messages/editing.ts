@@ -7,7 +7,8 @@ import { assertInside, isSharedKeyGroup, type RoomView, recipientsOf } from '../
 import type { Client } from '../types/client.ts';
 import type { EventOf } from '../types/events.ts';
 import type { LinkPreviewCard, TextInner } from '../types/inner.ts';
-import { editedForm, hasGot, noteForm, ownCopyOf, sentForm } from './edited-form.ts';
+import { editedForm } from './edited-form.ts';
+import { hasGot, noteForm, ownCopyOf, sentForm } from './own-copy.ts';
 import { notSent, whySilent } from './send.ts';
 import { textInner } from './text-inner.ts';
 

@@ -15,6 +15,7 @@ import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { Inner, TextInner } from '../types/inner.ts';
 import { LIST_MS } from './fan-out.ts';
+import { newRootsOf } from './own-copy.ts';
 import { goneError } from './peer-state.ts';
 import { textInner } from './text-inner.ts';
 import type { Messages, MessagesMembers, SendOptions, SendResult } from './types.ts';
@@ -61,7 +62,7 @@ export async function sendToBoth(c: Client, peerId: string, inner: Inner): Promi
   const result = await c.messages.sendObject(peerId, inner);
   if (result.gone) throw goneError(result.gone, result);
   // The host repeats a message that was not sent, so the other own devices would show it twice.
-  if (isOut(result)) await c.sync.copySent(peerId, inner);
+  if (isOut(result)) await c.sync.copySent(peerId, inner, newRootsOf(c, [peerId]));
   return result;
 }
 

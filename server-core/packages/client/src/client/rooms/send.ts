@@ -4,6 +4,7 @@ import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, ownCopyOfPost } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { DEVICES_MAX_AGE_MS } from '../devices/list.ts';
+import { newRootsOf } from '../messages/own-copy.ts';
 import { whySealedForNobody } from '../messages/send.ts';
 import { type TextParts, textInner } from '../messages/text-inner.ts';
 import type { Client } from '../types/client.ts';
@@ -72,7 +73,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     // Not before: a browser sends a few requests at once, and one for each member would hold up the text.
     void inParallel(recipients, WORKERS, async (user) => {
       if (await isReadable(user)) return;
-      const sent = await c.rooms.sendToMember(room.id, user, inner, true).catch(() => 0);
+      const sent = await c.rooms.sendToMember(room.id, user, inner).catch(() => 0);
       if (sent === 0) await c.rooms.owe(room.id, [user], inner);
     });
   }
@@ -136,7 +137,8 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       async tellOwnOfPost(room, inner, id, readers) {
         // The same for each try, and known to whoever deletes the message.
         const msgId = isSharedKeyGroup(room) || room.type === 'channel' ? ownCopyOfPost(id) : id;
-        const copy = { t: 'sync-sent', roomId: room.id, inner, ...(readers && { readers }) } as const;
+        const noted = readers && { readers, ...newRootsOf(c, readers) };
+        const copy = { t: 'sync-sent', roomId: room.id, inner, ...noted } as const;
         await c.sync.broadcast(copy, { roomId: room.id, msgId });
       },
 

@@ -89,6 +89,9 @@ export const selfChannel = (c: Client): ChannelApi => ({
     }
   },
 
-  copySent: (peerId, inner) =>
-    c.sync.broadcast({ t: 'sync-sent', to: peerId, inner }, { ...c.sync.spOf(peerId), msgId: inner.msgId }),
+  copySent: (peerId, inner, noted) =>
+    c.sync.broadcast(
+      { t: 'sync-sent', to: peerId, inner, ...noted },
+      { ...c.sync.spOf(peerId), msgId: inner.msgId },
+    ),
 });

@@ -28,6 +28,7 @@ export const SELF_ONLY_T = readers({
     ...(fieldsOf(obj.inner).t === 'att' && { attachment: attachmentOf(fieldsOf(obj.inner), me) }),
     sched: Boolean(obj.sched),
     ...('readers' in obj && { readers: textsOf(obj.readers) }),
+    ...('newRoots' in obj && { newRoots: fieldsOf(obj.newRoots) }),
   }),
   'sync-read': (obj) => ({ kind: 'sync-read', peer: nonEmpty(obj.peer), readAt: timeOf(obj) }),
   'sync-edit': (obj) => ({

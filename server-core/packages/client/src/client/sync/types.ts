@@ -55,7 +55,7 @@ export interface OwnDeviceSync {
   broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
   /** The same for what others have said: a phone that was off for weeks hears hundreds of such things at once. */
   note(obj: SelfObject, extra: SelfEnvelopeExtra): Promise<void>;
-  copySent(peerId: string, inner: Inner): Promise<void>;
+  copySent(peerId: string, inner: Inner, noted?: { newRoots?: Record<string, string> }): Promise<void>;
   takeSignal(frame: Fields): void;
   copyReceipt(
     peer: string | null | undefined,

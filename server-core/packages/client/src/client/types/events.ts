@@ -156,6 +156,7 @@ interface EventFields {
     attachment?: AttachmentRecord;
     sched: boolean;
     readers?: string[];
+    newRoots?: Fields;
   };
   /** Read until then, by the homeserver's clock: what came later is new. */
   'sync-read': { peer: string | null; readAt: number };

@@ -18,8 +18,16 @@ type PeerKey = Pick<EpochKey, 'id' | 'key' | 'createdAt'> & Partial<EpochKey>;
 export type ArchiveMap = Record<string, { at: number; keep: boolean }>;
 
 interface SelfFields {
-  /** `readers`: to whom copies of their own went, in a group without a shared key. */
-  'sync-sent': { to?: string; roomId?: string; inner: Inner; sched?: true; readers?: readonly string[] };
+  'sync-sent': {
+    to?: string;
+    roomId?: string;
+    inner: Inner;
+    sched?: true;
+    /** To whom copies of their own went, in a group without a shared key. */
+    readers?: readonly string[];
+    /** Readers whose new root the user had not accepted, to that root. */
+    newRoots?: Record<string, string>;
+  };
   'sync-read': { peer: string };
   'sync-edit': { to?: string; roomId?: string; inner: EditCopy };
   'sync-pin': { to: string; inner: PinCopy };
