@@ -62,8 +62,8 @@ export interface EpochKeys {
   /** The stored backup was opened, or there is none: only then may one be written. */
   isBackupKnown?: boolean;
   /**
-   * With as many keys of contacts as fit into `room` characters. Null also while the stored backup is not known: a writer of the
-   * settings then keeps the stored `ekBackup`.
+   * What fits into `room` characters. Null while the stored backup is not known: a writer of the settings then keeps the stored
+   * `ekBackup`.
    */
   backupBlob(room?: number): string | null;
   /** Takes in the keys of stored self-settings; call it with what was read before every write. Null when it had none. */
