@@ -7,14 +7,14 @@ import { isSignedText, signText } from './signature.ts';
 
 const MAILBOX_SALT = utf8('tarvesk/deaddrop/mailbox/v1');
 const MAILBOX_BYTES = 16;
-/** In the place of a recipient's key: everybody can compute this mailbox. */
+/** The directory's mailbox is computed from this text in place of a recipient's key, so everybody can find it. */
 const EVERYBODY = utf8('tarvesk/deaddrop/directory/pub');
 
 export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));
 
 export const isMsgId = isHex64;
 
-/** Nodes keep no packet of a stranger for longer. */
+/** A node removes a packet after this time at the latest. */
 export const PACKET_LIFE_MS = 7 * DAY_MS;
 
 /** A packet as it is handed to a node. */
@@ -23,7 +23,7 @@ export interface Drop {
   mailbox: string;
   epoch: number;
   expiry: number;
-  /** The nonce of the proof of work, where one is asked for. */
+  /** The nonce of the proof of work, if the node asks for one. */
   pow?: string | undefined;
   blob: Uint8Array;
 }
@@ -42,17 +42,17 @@ export const putRequest = ({ msgId, mailbox, epoch, expiry, pow, blob }: Drop) =
   body: blob,
 });
 
-/** The day that senders write on a packet. Recipients look into today's mailbox and yesterday's. */
+/** The number of the day, which senders write on a packet. Each recipient has a new mailbox every day. */
 export const curEpoch = (now = Date.now()): number => Math.floor(now / DAY_MS);
 
 const mailboxFrom = (secret: Uint8Array, epoch: number): string =>
   bytesToHex(hkdf(secret, MAILBOX_SALT, `epoch:${epoch}`, MAILBOX_BYTES));
 
-/** Takes the recipient's public signing key (hex), and fails when that is no hex text. */
+/** The mailbox of a recipient on one day, from his public signing key. Throws when the key is not hex. */
 export const mailboxOf = (recipientEd: string, epoch: number): string =>
   mailboxFrom(hexToBytesStrict(recipientEd), epoch);
 
-/** Where homeservers leave their own records for each other. */
+/** The mailbox in which homeservers leave their own records for each other. */
 export const directoryMailbox = (epoch: number): string => mailboxFrom(EVERYBODY, epoch);
 
 const ackText = (msgId: string): string => `tarvesk/dd/ack/v1:${msgId}`;

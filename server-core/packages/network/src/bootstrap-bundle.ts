@@ -1,4 +1,4 @@
-/** The first addresses of the network, signed by its maintainer: the way by which they come needs no trust. */
+/** The first addresses of the network. Its maintainer signs them, so a program may take them from any source. */
 import { DAY_MS } from '@tarvesk/basics';
 import { hexToBytesStrict } from '@tarvesk/crypto/bytes';
 import { curEpoch } from './blob.ts';
@@ -7,7 +7,7 @@ import { isSignedText, signText } from './signature.ts';
 export interface BootstrapBundle {
   v: 1;
   seeds: readonly string[];
-  /** A higher one replaces a lower one. */
+  /** A bundle with a higher epoch replaces one with a lower. */
   epoch: number;
   notAfter: number;
   sig: string;
@@ -34,7 +34,7 @@ export function makeBootstrapBundle(
 
 const isSeed = (value: unknown): value is string => typeof value === 'string' && /^https?:\/\//.test(value);
 
-/** Never fails. */
+/** False for a bundle that is malformed, expired or not signed by the maintainer. Never throws. */
 export function verifyBootstrapBundle(
   value: unknown,
   maintainerPub: string,

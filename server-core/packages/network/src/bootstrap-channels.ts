@@ -1,11 +1,11 @@
-/** The ways by which a bundle of first addresses may arrive. None of them is trusted, and any of them may be blocked. */
+/** The sources of the network's first addresses. None of them is trusted, and a provider may block any of them. */
 import { asText, fieldsOf, listOf } from '@tarvesk/basics';
 import { b64uToBytes } from '@tarvesk/crypto/base64';
 
-/** Gives a candidate, or nothing, or fails. */
+/** Brings a bundle that nobody has checked yet, or nothing. May throw. */
 export type BootstrapChannel = () => Promise<unknown>;
 
-/** A bounded GET that reads the reply as JSON, whatever its status; fails when it is none. */
+/** Sends a bounded GET and reads the reply as JSON, whatever its status. Throws when it is not JSON. */
 export type FetchJson = (
   url: string,
   headers: Record<string, string>,
@@ -13,7 +13,7 @@ export type FetchJson = (
 
 const DEFAULT_RESOLVER = 'https://cloudflare-dns.com/dns-query';
 
-/** The strings of a record that was split stand side by side in quotes. */
+/** A resolver gives a long TXT record as several quoted strings. They are joined here. */
 function textOfAnswers(reply: unknown): string {
   return listOf(fieldsOf(reply).Answer)
     .map((answer) => asText(fieldsOf(answer).data))
@@ -35,7 +35,7 @@ export function dohChannel(
   };
 }
 
-/** With `host` the request looks like one to another site of the same delivery network. */
+/** With `host`, an onlooker sees a request to the site in `url`, and the delivery network of both hands it to `host`. */
 export function httpsChannel(url: string, fetchJson: FetchJson, host?: string): BootstrapChannel {
   return async () => {
     const { status, json } = await fetchJson(url, host ? { host } : {});
@@ -49,7 +49,7 @@ export const bakedChannel =
     bundle;
 
 export interface BootstrapChannelSettings {
-  /** `url` names another resolver than the usual one. */
+  /** `url` is the address of a resolver to ask in place of the usual one. */
   doh?: readonly { name: string; url?: string }[];
   https?: readonly { url: string; host?: string }[];
   baked?: unknown;

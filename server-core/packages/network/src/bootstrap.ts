@@ -2,7 +2,7 @@
 import { type BootstrapBundle, verifyBootstrapBundle } from './bootstrap-bundle.ts';
 import type { BootstrapChannel } from './bootstrap-channels.ts';
 
-/** Where the last bundle outlives the process. Failures are the bootstrap's to ignore. */
+/** Keeps the last bundle for the program's next start. Its functions may throw: `Bootstrap` goes on without it. */
 export interface BootstrapCache {
   read(): string | undefined;
   write(text: string): void;
@@ -34,10 +34,10 @@ export class Bootstrap {
     return [...(this.#bundle?.seeds ?? [])];
   }
 
-  /** Asks all channels at once and gives the seeds that count afterwards. Never fails. */
+  /** Asks all channels at once and returns the addresses of the newest bundle known then. Never throws. */
   async resolve(now = Date.now()): Promise<string[]> {
     const answers = await Promise.allSettled(this.channels.map((channel) => channel()));
-    // Judged only now: another round may have found a newer bundle meanwhile.
+    // Read after the answers have come: another call may have found a newer bundle in the meantime.
     const before = this.#bundle;
     for (const answer of answers) {
       const found = answer.status === 'fulfilled' ? answer.value : undefined;
@@ -61,7 +61,7 @@ export class Bootstrap {
     try {
       this.#cache?.write(JSON.stringify(bundle));
     } catch {
-      // The bundle counts until the process ends, and the next start asks again.
+      // An unsaved bundle still counts until the process ends, and the next start asks the channels again.
     }
     this.#log(`[bootstrap] принят бандл epoch=${bundle.epoch}, сидов=${bundle.seeds.length}`);
   }

@@ -1,4 +1,4 @@
-/** Addresses of drives and their nodes as everybody may see them: enough to tell one's own apart, too little to find any. */
+/** Hides a part of each address in public lists of drives: owners recognise their own, and strangers can't reach any. */
 
 const LOOPBACK = /^(?:127\.\d+\.\d+\.\d+|\[?::1\]?)(:\d+)?$/;
 const IPV4 = /^(\d{1,3}\.\d{1,3})\.\d{1,3}\.\d{1,3}((?::\d+)?)$/;

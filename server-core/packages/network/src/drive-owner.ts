@@ -1,4 +1,4 @@
-/** The public form of an account id: its owner recognises drives by it, and nobody reads the account from it. */
+/** The hash of an account id in public lists of drives: owners recognise their own, and strangers learn no account. */
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 

@@ -1,12 +1,12 @@
 /** Addresses of nodes and homeservers as strangers write them into their records. */
 import { textOr } from '@tarvesk/basics';
 
-/** The longest name with its scheme and port. Names in letters of other alphabets take time that grows with the square of their length. */
+/** Room for the longest host name with scheme and port. Reading a far longer one could hold up the process. */
 const MAX_ENDPOINT = 270;
 
 /**
- * The address in its one usual form, without a slash at its end. Null for anything but http or https with a host and a
- * port: a path or a query would let its author choose what we ask of any server.
+ * The address as scheme, host and port, without a slash at its end; null for anything else. With a path or a query its
+ * author could choose what this program asks of any server.
  */
 export function webEndpoint(value: unknown): string | null {
   const text = textOr(value, '');
@@ -16,7 +16,7 @@ export function webEndpoint(value: unknown): string | null {
   return plain && (protocol === 'http:' || protocol === 'https:') ? origin : null;
 }
 
-/** The failure group of an address without a label: what lies in one domain is likely to fail together. */
+/** The domain of an address. Nodes in one domain are likely to fail together, so copies of a packet avoid sharing one. */
 export function groupOf(endpoint: unknown, otherwise = String(endpoint)): string {
   if (typeof endpoint !== 'string' || !URL.canParse(endpoint)) return otherwise;
   return new URL(endpoint).hostname.split('.').slice(-2).join('.') || otherwise;

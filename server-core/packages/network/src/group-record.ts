@@ -1,8 +1,8 @@
-/** What the group registry holds of a public room, signed by the room's home server. */
+/** A public room's entry in the group registry, signed by the room's homeserver. */
 import type { ServerKeys } from './server-record.ts';
 import { isSignedText, signText } from './signature.ts';
 
-/** What a stranger sees of the room. */
+/** The part of the entry that people see when they search for rooms. */
 interface RoomCard {
   name: string;
   description: string;
@@ -14,13 +14,13 @@ export interface GroupRecord extends RoomCard {
   roomId: string;
   domain: string;
   updatedAt: number;
-  /** The server's public signing key. */
+  /** The homeserver's public signing key. */
   ed: string;
-  /** Withdraws the room. */
+  /** True takes the room out of the registry. */
   del: boolean;
 }
 
-/** What a correct signature says of a record: whose it is. Everything else may have any type. */
+/** An entry whose signature is right. That proves only who wrote it: the other fields may have any type. */
 export type VerifiedGroupRecord = Pick<GroupRecord, 'roomId' | 'domain' | 'ed'> & {
   [Name in 'updatedAt' | 'del' | keyof RoomCard]?: unknown;
 };
@@ -39,7 +39,7 @@ const DESCRIPTION_CHARS = 400;
 
 const cut = (text: unknown, chars: number): string => (typeof text === 'string' ? text.slice(0, chars) : '');
 
-/** Within the bounds of a record, whoever wrote them. */
+/** Cuts a room's name and description to the length that the registry takes, and replaces values of a wrong type. */
 export function groupRecordFields(card: { [Name in keyof RoomCard]?: unknown }): RoomCard {
   const members = Number(card.members);
   return {
@@ -50,7 +50,7 @@ export function groupRecordFields(card: { [Name in keyof RoomCard]?: unknown }):
   };
 }
 
-/** The members in the order in which they are signed. One that a received record lacks is missing here as well. */
+/** The text under the signature: the entry's fields in this order. A field that a received entry lacks is left out. */
 function signedText(record: VerifiedGroupRecord): string {
   const { roomId, domain, name, description, members, type, updatedAt, ed, del } = record;
   return JSON.stringify({ roomId, domain, name, description, members, type, updatedAt, ed, del: !!del });
@@ -64,7 +64,7 @@ export function makeGroupRecord(
   return { record, sig: signText(edPriv, signedText(record)) };
 }
 
-/** Whether the key that the record names has signed it. Never fails. */
+/** Whether the entry is signed with the key that it names. Never throws. */
 export function verifyGroupRecord(record: unknown, sig: unknown): record is VerifiedGroupRecord {
   if (typeof record !== 'object' || record === null || typeof sig !== 'string') return false;
   const { roomId, domain, ed } = record as Partial<Record<keyof GroupRecord, unknown>>;

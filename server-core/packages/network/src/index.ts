@@ -1,4 +1,4 @@
-/** What the programs of the network compute alike, byte for byte. Runs everywhere; nothing here reads or sends. */
+/** What homeservers, nodes and clients must compute alike, byte for byte. Nothing here uses disk or network itself. */
 export * from './blob.ts';
 export * from './bootstrap.ts';
 export * from './bootstrap-bundle.ts';

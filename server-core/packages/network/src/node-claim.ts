@@ -1,4 +1,4 @@
-/** By this code the operator of a node binds it to his account: the node has signed for that account alone. */
+/** The code by which an operator binds his node to his account. The node signs it for that account alone. */
 import { bytesToB64u } from '@tarvesk/crypto/base64';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import type { NodeKeys } from './node-record.ts';
@@ -12,7 +12,6 @@ export const nodeClaimMsg = (relayId: string, userId: string): Uint8Array => utf
 export const signNodeClaim = (nodeKey: Uint8Array, relayId: string, userId: string): string =>
   signText(nodeKey, claimText(relayId, userId));
 
-/** Base64url of a JSON text. */
 export function makeNodeClaimCode({ priv, nodeId: relayId }: NodeKeys, userId: string): string {
   const claim = { relayId, userId, sig: signNodeClaim(priv, relayId, userId) };
   return bytesToB64u(utf8(JSON.stringify(claim)));

@@ -1,14 +1,14 @@
-/** How a node describes itself to everybody else, signed with its own key. */
+/** A node's description of itself, signed with its own key. */
 import { groupOf } from './endpoint.ts';
 import { isShortRecord, isSignedText, signText } from './signature.ts';
 
 export interface NodeRecord {
   /** The node's public key, 64 hex digits. */
   relayId: string;
-  /** Whatever the node wrote there; `webEndpoint` says whether it can be asked. */
+  /** Unchecked: a node may write anything here. `webEndpoint` says whether an address can be used. */
   endpoints: readonly unknown[];
   addedAt: number;
-  /** The operator's label for nodes that fail together. */
+  /** The operator's label. Nodes with one label are likely to fail together. */
   group?: string;
   sig: string;
 }
@@ -21,7 +21,7 @@ export interface NodeKeys {
   nodeId: string;
 }
 
-/** The members in the order in which they are signed and written. */
+/** The text under the signature: the record's fields in this order. */
 function signedText({ relayId, endpoints, addedAt, group }: Omit<NodeRecord, 'sig'>): string {
   return JSON.stringify(group ? { relayId, endpoints, addedAt, group } : { relayId, endpoints, addedAt });
 }
@@ -41,7 +41,7 @@ export function makeRecord(
   return { ...record, sig: signText(priv, signedText(record)) };
 }
 
-/** Whether it can be read as a record, whoever wrote it. */
+/** Checks the types of a record, not its signature. */
 export function isNodeRecord(value: unknown): value is NodeRecord {
   if (!isShortRecord(value)) return false;
   const { relayId, endpoints, addedAt, group, sig } = value as Partial<Record<keyof NodeRecord, unknown>>;
@@ -49,10 +49,10 @@ export function isNodeRecord(value: unknown): value is NodeRecord {
   return typeof sig === 'string' && (group === undefined || typeof group === 'string');
 }
 
-/** Says who wrote the record, not whether its addresses are usable. Never fails. */
+/** Whether the node itself has signed the record. Its addresses may still be unusable. Never throws. */
 export const verifyRecord = (value: unknown): value is NodeRecord =>
   isNodeRecord(value) && isSignedText(value.relayId, value.sig, signedText(value));
 
-/** The label that the operator signed; without one, the domain of the node's address. */
+/** A node's group is the label that its operator set, or else the domain of its address. */
 export const groupOfNode = ({ relayId, endpoints, group }: NodeRecord): string =>
   group || groupOf(endpoints[0], relayId.slice(0, 6));

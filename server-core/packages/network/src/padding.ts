@@ -1,4 +1,4 @@
-/** Hides the length of a packet: what nodes see is one of a few sizes. */
+/** Pads packets to a few sizes, so that a node can't tell how long a message is. */
 import { utf8 } from '@tarvesk/crypto/bytes';
 
 const BUCKETS = [256, 512, 1024, 4096, 16_384, 65_536, 262_144, 1_048_576] as const;
@@ -18,7 +18,7 @@ export function padTo(payload: Uint8Array | string): Uint8Array {
   return padded;
 }
 
-/** Never fails: of a damaged packet it gives what is there. */
+/** Never throws: a damaged packet gives the bytes that are there. */
 export function unpad(padded: Uint8Array): Uint8Array {
   if (padded.length < LENGTH_BYTES) return padded;
   return padded.subarray(LENGTH_BYTES, LENGTH_BYTES + viewOf(padded).getUint32(0));

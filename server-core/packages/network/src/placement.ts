@@ -1,22 +1,22 @@
 /**
- * Which nodes hold the copies of a packet. Everybody who knows the same nodes computes the same list, so that nobody
- * has to be asked; a node that comes or goes moves only its own share.
+ * Computes which nodes hold the copies of a packet. Homeservers and nodes that know the same nodes get the same list
+ * without asking each other. A node that comes or goes moves only its own share of the packets.
  */
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 
 export interface PlacementCandidate {
   relayId: string;
-  /** A node's share of first places grows with it. Nodes and homeservers agree only without weights. */
+  /** A node of twice the weight comes first twice as often. Homeservers and nodes set none, so that their lists agree. */
   weight?: number;
-  /** Nodes that are likely to fail together. */
+  /** Nodes of one group are likely to fail together. */
   group?: string | undefined;
 }
 
 export const DEFAULT_COPIES = 4;
 
 const LEAST_WEIGHT = 1e-9;
-/** Keeps the logarithm below 0. */
+/** The largest hash. The logarithm of 1 is 0, and the score divides by it. */
 const MOST = 1 - 1e-12;
 
 function unitHash(msgId: string, relayId: string): number {

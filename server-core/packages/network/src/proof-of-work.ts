@@ -1,4 +1,4 @@
-/** What a sender pays a node for storing a packet: hashes, of which the node checks one. */
+/** The work by which a sender pays a node for storing a packet: he tries thousands of hashes, and the node checks one. */
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { sha256 } from '@tarvesk/crypto/primitives';
@@ -6,12 +6,12 @@ import { sha256 } from '@tarvesk/crypto/primitives';
 export interface PowSearch {
   /** How many nonces are tried. */
   limit?: number;
-  /** The text of the error when none of them fits. */
+  /** The text of the error when no nonce is found. */
   failure?: string;
 }
 
 const DEFAULT_LIMIT = 10_000_000;
-/** A few milliseconds of work. */
+/** So many tries take a few milliseconds. */
 const TRIES_A_TURN = 5000;
 
 function leadingZeroBits(digest: Uint8Array): number {
@@ -19,7 +19,7 @@ function leadingZeroBits(digest: Uint8Array): number {
   return zeros === -1 ? digest.length * 8 : zeros * 8 + Math.clz32(digest[zeros] ?? 0) - 24;
 }
 
-/** The nonce counts as the text that was sent: "007" is not "7". */
+/** The nonce is hashed as the text that the sender sent: "007" is not "7". */
 export function powVerify(msgId: string, nonce: unknown, bits: number | undefined): boolean {
   if (!bits || bits < 0) return true;
   if (typeof nonce !== 'string' && typeof nonce !== 'number') return false;
@@ -33,7 +33,7 @@ function firstFit(msgId: string, bits: number | undefined, from: number, to: num
 
 const notFound = (limit: number, failure = `pow: не найден nonce за ${limit} попыток`) => new Error(failure);
 
-/** Keeps the thread until it has a nonce; a program with other work uses `powSolveInTurns`. */
+/** Blocks the thread until a nonce is found. A program with other work uses `powSolveInTurns`. */
 export function powSolve(
   msgId: string,
   bits: number | undefined,
@@ -45,7 +45,7 @@ export function powSolve(
   return nonce;
 }
 
-/** The same nonce, found while everything else in the process goes on. */
+/** Finds a nonce in short steps, between which the process does its other work. */
 export async function powSolveInTurns(
   msgId: string,
   bits: number | undefined,

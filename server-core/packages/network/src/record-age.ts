@@ -1,9 +1,9 @@
-/** Of the records that one node or server made of itself, the youngest counts. */
+/** Nodes and homeservers renew their signed records, and the newest record of each one counts. */
 import { DAY_MS } from '@tarvesk/basics';
 
 /**
- * Whether a record comes from a clock that was far ahead. It would win over all true ones until its day comes, so
- * nobody keeps it.
+ * Whether a record is dated more than a day ahead, by a wrong clock. Such a record is refused: until that day it would
+ * replace every correct one.
  */
 export const isFromFuture = ({ addedAt }: { addedAt: number }, now = Date.now()): boolean =>
   addedAt > now + DAY_MS;

@@ -1,11 +1,11 @@
-/** How a homeserver describes itself to the others, signed with its own key. */
+/** A homeserver's description of itself, signed with its own key. */
 import { isShortRecord, isSignedText, signText } from './signature.ts';
 
 export interface ServerRecord {
   domain: string;
-  /** Public keys as hex: for signatures, and for sealing what is sent to the server. */
+  /** Public keys as hex: `ed` checks the homeserver's signatures, and `x` seals what is sent to it. */
   keys: { ed: string; x: string };
-  /** Whatever the server wrote there; `webEndpoint` says whether it can be asked. */
+  /** Unchecked: a homeserver may write anything here. `webEndpoint` says whether an address can be used. */
   endpoints: readonly unknown[];
   addedAt: number;
   sig: string;
@@ -17,7 +17,7 @@ export interface ServerKeys {
   xPubHex: string;
 }
 
-/** The members in the order in which they are signed and written; those of `keys` stay as they came. */
+/** The text under the signature: the record's fields in this order, and those of `keys` as they came. */
 const signedText = ({ domain, keys, endpoints, addedAt }: Omit<ServerRecord, 'sig'>): string =>
   JSON.stringify({ domain, keys, endpoints, addedAt });
 
@@ -31,7 +31,7 @@ export function makeServerRecord(
   return { ...record, sig: signText(edPriv, signedText(record)) };
 }
 
-/** Whether it can be read as a record, whoever wrote it. */
+/** Checks the types of a record, not its signature. */
 export function isServerRecord(value: unknown): value is ServerRecord {
   if (!isShortRecord(value)) return false;
   const { domain, keys, endpoints, addedAt, sig } = value as Partial<Record<keyof ServerRecord, unknown>>;
@@ -39,7 +39,7 @@ export function isServerRecord(value: unknown): value is ServerRecord {
   return typeof sig === 'string' && isKeys(keys);
 }
 
-/** Says that the record's maker holds the key it names, and nothing more. Never fails. */
+/** Whether the record is signed with the key that it names. That proves nothing about its domain. Never throws. */
 export const verifyServerRecord = (value: unknown): value is ServerRecord =>
   isServerRecord(value) && isSignedText(value.keys.ed, value.sig, signedText(value));
 

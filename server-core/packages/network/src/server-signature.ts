@@ -1,34 +1,34 @@
 /**
- * The signature that a homeserver puts under what it asks of other homeservers, and of the nodes that store for it. What
- * counts stands in the path, the query or the body: nothing beside them, such as a header, changes what is asked.
+ * Homeservers sign their requests to other homeservers and to nodes. The signature covers path, query and body, so
+ * everything that a request asks for stands there: anybody on the way could change a header.
  */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 
 const FED_SIG_V = 'tarvesk-fed-v1';
-/** The audience of what a homeserver asks of whatever node keeps its chunks. */
+/** Stands for the receiver's domain in a request to the distributed drive, since any of its nodes may hold the chunk. */
 export const DRIVE_TARGET = 'tarvesk-drive';
-/** Stands in place of the body's hash when the body is bytes. */
+/** Stands in place of the body's hash when the body is raw bytes and not JSON. */
 const BYTES = '-';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** The member `_fsig` of a signed body. */
+/** A homeserver's signature, as it stands in the field `_fsig` of a JSON body. */
 export interface FedSignature {
-  /** The signing server's domain. */
+  /** The domain of the homeserver that signs. */
   o: string;
   ts: number;
-  /** Makes two signatures of one body differ. */
+  /** A random text, so that a request that is sent twice has two different signatures. */
   n: string;
   s: string;
 }
 
-/** All of them are posts. */
+/** A request from one homeserver to another, or to a node. The method is always POST. */
 export interface ServerRequest {
-  /** With its query, as it is sent. */
+  /** Path and query, as they are sent. */
   readonly path: string;
-  /** None for bytes, whose hash belongs in the query. Whose things it is about stands in `owner`. */
+  /** The JSON body. Absent when raw bytes are sent: the query holds their hash. */
   readonly body?: Fields | undefined;
 }
 
@@ -41,14 +41,14 @@ interface Signer {
 }
 
 interface Receiver {
-  /** All names under which it can be asked. */
+  /** All names that a sender may use for the receiver: its domains, or `DRIVE_TARGET`. */
   readonly audiences: readonly string[];
   /** How far the signature's time may be from `now`. */
   readonly windowMs: number;
   readonly now: number;
 }
 
-/** Nothing of it is proven until `isBy` has said yes. */
+/** A signed request that is read but not proven: `isBy` says whether the signature was made with a key. */
 export interface OpenedRequest {
   readonly origin: string;
   readonly signedAt: number;
@@ -56,7 +56,7 @@ export interface OpenedRequest {
   isBy(key: string): boolean;
 }
 
-/** Throws a `RangeError` for a body nested deeper than any honest one. */
+/** Throws a `RangeError` for a body that is nested too deeply. */
 export const fedHash = (body: unknown): string => bytesToHex(sha256(canonicalBytes(body)));
 
 const messageOf = (path: string, hash: string, audience: string, { o, ts, n }: Omit<FedSignature, 's'>) =>
@@ -68,14 +68,14 @@ export function signRequest(
   request: ServerRequest,
   { origin, audience, privateKey, now }: Signer,
 ): FedSignature {
-  // The runtime makes these ids many at a time; all but their middle is random.
+  // A random UUID is the cheapest source of random digits. Its first eight and last eight are all random.
   const id = crypto.randomUUID();
   const head = { o: origin, ts: now, n: id.slice(0, 8) + id.slice(-8) };
   const message = messageOf(request.path, hashOf(request), audience, head);
   return { ...head, s: bytesToHex(ed25519Sign(privateKey, message)) };
 }
 
-/** How it travels beside bytes. */
+/** The signature as the text of a header, for requests whose body is raw bytes. */
 export const signatureText = ({ o, ts, n, s }: FedSignature): string => [o, ts, n, s].join(';');
 
 function readSignature(claim: unknown): FedSignature | null {
@@ -87,7 +87,7 @@ function readSignature(claim: unknown): FedSignature | null {
   return { o: o.toLowerCase(), ts: Number(ts), n, s };
 }
 
-/** `claim` is the body's `_fsig`, or the text that came beside bytes. The body is hashed only once a key is at hand. */
+/** `claim` is `_fsig` of the JSON body, or the header's text. Hashing a long body takes time, so it waits for `isBy`. */
 export function openRequest(
   claim: unknown,
   request: ServerRequest,

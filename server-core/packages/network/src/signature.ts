@@ -5,7 +5,7 @@ import { ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
 export const signText = (privateKey: Uint8Array, text: string): string =>
   bytesToHex(ed25519Sign(privateKey, utf8(text)));
 
-/** False also for keys and signatures that are none. */
+/** False also when the key or the signature is not valid hex. */
 export function isSignedText(publicHex: string, sigHex: string, text: string): boolean {
   try {
     return ed25519Verify(hexToBytesStrict(publicHex), utf8(text), hexToBytesStrict(sigHex));
@@ -14,15 +14,15 @@ export function isSignedText(publicHex: string, sigHex: string, text: string): b
   }
 }
 
-/** Twice what an honest record has. Fifty thousand of the longest must leave a small machine room for its work. */
+/** Twice the length of an ordinary record. Fifty thousand of this length must fit into a small machine's memory. */
 const MAX_RECORD = 1024;
 
-/** What may be a node's or server's record of itself: whoever knows the network keeps those of all. */
+/** Whether a value is short enough for a record of a node or homeserver: each of them keeps the records of all. */
 export function isShortRecord(value: unknown): value is object {
   try {
     return typeof value === 'object' && value !== null && JSON.stringify(value).length <= MAX_RECORD;
   } catch {
-    // Nested too deeply to be written.
+    // A value that is nested too deeply can't be written as JSON.
     return false;
   }
 }

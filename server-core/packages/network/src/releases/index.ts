@@ -1,4 +1,4 @@
-/** What all updaters agree on: signed manifests, versions, mirrors. */
+/** Signed manifests, versions and mirrors, as all updaters use them. */
 
 export { cmpVersion, isNewer } from '@tarvesk/basics';
 export * from './build-settings.ts';

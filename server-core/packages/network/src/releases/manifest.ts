@@ -1,4 +1,4 @@
-/** The signed description of a release. Mirrors only carry it: what counts is the maintainers' signature. */
+/** The description of a release. The maintainers sign it, so it doesn't matter which mirror it comes from. */
 import { bytesToHex } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { canonicalDoc, signDoc, verifyDoc } from '@tarvesk/crypto/signed-document';
@@ -14,15 +14,15 @@ export interface ReleasePackage {
 export interface ReleaseManifest {
   readonly version: string;
   readonly notes?: string;
-  /** Which program it is for. */
+  /** The program that the release is for. */
   readonly product?: string;
   readonly expires?: string;
-  /** By the reader's own key. */
+  /** The packages by name. Each program knows its own name, such as `mac` or `server2`. */
   readonly files?: Readonly<Record<string, ReleasePackage | undefined>>;
   readonly sig: string;
 }
 
-/** One of them has to have signed a release. */
+/** A release must be signed with one of these keys. */
 export const UPDATE_PUBKEYS: readonly string[] = BUILD_SETTINGS.updateKeys;
 export const UPDATE_PUBKEY: string = UPDATE_PUBKEYS[0] ?? '';
 
@@ -30,7 +30,7 @@ export const canonicalManifest = canonicalDoc;
 export const signManifest = signDoc;
 export const sha256Hex = (bytes: Uint8Array): string => bytesToHex(sha256(bytes));
 
-/** Never fails, whatever the manifest is. */
+/** Whether the value is a manifest that one of the keys has signed. Never throws. */
 export const verifyManifest = (
   manifest: unknown,
   keys: string | readonly string[] = UPDATE_PUBKEYS,
@@ -41,7 +41,7 @@ export const verifyManifest = (
   Boolean(manifest.version) &&
   verifyDoc(manifest, keys);
 
-/** A time that can't be read doesn't end a release. */
+/** A release without a readable date of expiry never expires. */
 export const isExpired = ({ expires }: Pick<ReleaseManifest, 'expires'>, now: number): boolean =>
   Date.parse(String(expires ?? '')) < now;
 
