@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { type TestContext, test } from 'node:test';
 import { createHostLookup } from '@tarvesk/platform';
 
-/** Answers questions for "good.test", and those for anything else never. */
+/** A name server that knows "good.test" and is silent about every other name. */
 function answerTo(query: Buffer): Buffer | null {
   if (!query.includes('good')) return null;
   const isIpv4 = query.readUInt16BE(query.indexOf('test') + 5) === 1;

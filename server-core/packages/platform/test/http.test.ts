@@ -224,7 +224,9 @@ test('a connection to a private address serves only requests that may use it', a
   mixed.close();
 });
 
-/** Its port takes no connection before it is told to, so that one takes a second; the system itself tries again then. */
+/**
+ * A server that accepts no connection until the test lets it. A caller's connection then takes a second, as from afar.
+ */
 const FAR_SERVER = `
   const { parentPort, workerData } = require('node:worker_threads');
   const server = require('node:http').createServer((_, res) => res.end('far'));

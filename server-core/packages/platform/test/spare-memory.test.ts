@@ -8,7 +8,7 @@ const roomForNewObjects = (): number =>
   getHeapSpaceStatistics().find(({ space_name }) => space_name === 'new_space')?.space_size ?? 0;
 
 test('what a busy time has left in memory is collected once it is over', async () => {
-  // Work is told from rest only once the event loop runs.
+  // The runtime measures how busy the event loop is only once that runs.
   await sleep(10);
   const giveBack = createSpareMemory();
   const kept: object[] = [];

@@ -1,4 +1,4 @@
-/** Finds the addresses of hosts whose names strangers choose, so that a silent name server holds up nobody else. */
+/** Finds the addresses of hosts. Strangers choose the names, and a name server that is silent must delay nobody else. */
 import type { LookupAddress } from 'node:dns';
 import { Resolver, lookup as systemLookup } from 'node:dns/promises';
 import { readFile } from 'node:fs/promises';
@@ -8,12 +8,12 @@ import { BoundedMap } from '@tarvesk/basics';
 export type HostLookup = (host: string) => Promise<LookupAddress[]>;
 
 const TRIES = 2;
-/** Once one family of addresses is known, the other is not waited for longer. */
+/** Once the IPv4 or the IPv6 addresses are known, the look-up waits only this long for the others. */
 const OTHER_FAMILY_MS = 300;
-/** Answers and failures alike: one exchange asks more than once. */
+/** How long answers and failures are remembered: one exchange looks up its host several times. */
 const REMEMBERED_MS = 25_000;
 const MAX_HOSTS = 10_000;
-/** Only the system knows these, by other ways than a name server. */
+/** Names such as "localhost" or "printer.local", which the system finds without a name server. */
 export const isLocalName = (host: string): boolean => /^[^.]+$|\.(?:localhost|local)$/.test(host);
 const HOSTS_FILE =
   process.platform === 'win32' ? `${process.env.SystemRoot}\\System32\\drivers\\etc\\hosts` : '/etc/hosts';
@@ -21,7 +21,7 @@ const HOSTS_FILE =
 export interface HostLookupOptions {
   /** Name servers as "address:port"; those of the machine by default. */
   servers?: readonly string[];
-  /** How long a name server is waited for, twice. */
+  /** How long one try waits for a name server. There are two tries. */
   tryMs?: number;
   now?: () => number;
 }
@@ -33,7 +33,7 @@ const toAddresses = (found: readonly string[]): LookupAddress[] =>
 
 async function fromHostsFile(host: string): Promise<LookupAddress[]> {
   const text = (await readFile(HOSTS_FILE, 'utf8').catch(() => '')).toLowerCase();
-  // Some list a hundred thousand names that they block: taken apart for each host, they would stop the program.
+  // Some hosts files block a hundred thousand names. Parsing such a file for each host would hold up the program.
   if (!text.includes(host)) return [];
   const lines = text.split('\n').map((line) => line.replace(/#.*/, '').trim().split(/\s+/));
   return toAddresses(
@@ -42,8 +42,8 @@ async function fromHostsFile(host: string): Promise<LookupAddress[]> {
 }
 
 /**
- * The system's own look-up runs two names at a time in the whole process and waits half a minute for each; this one
- * waits three seconds and for any number at once.
+ * Replaces the system's look-up, which takes two names at a time in the whole process and waits half a minute for each.
+ * This one takes any number at once and waits three seconds.
  */
 export function createHostLookup({
   servers,
@@ -57,7 +57,7 @@ export function createHostLookup({
   });
   let made: { readonly resolver: Resolver; readonly at: number } | undefined;
 
-  /** One reads the machine's settings only when it is made, and a laptop comes into other networks. */
+  /** A resolver reads the network settings only when it is made, and a laptop changes networks: so it is renewed. */
   function freshResolver(): Resolver {
     if (made && Math.abs(now() - made.at) < REMEMBERED_MS) return made.resolver;
     const resolver = new Resolver({ timeout: tryMs, maxTimeout: tryMs, tries: TRIES });
@@ -73,7 +73,7 @@ export function createHostLookup({
     if (first === null) {
       const [failed] = await Promise.allSettled(families);
       const error: unknown = failed?.status === 'rejected' ? failed.reason : undefined;
-      // No name server can be asked from here, or the machine keeps its settings where only the system finds them.
+      // The resolver found no name server. The system may know one, so its own look-up is used.
       if (error instanceof Error && 'code' in error && error.code === 'ECONNREFUSED')
         return lookupOfSystem(host);
       throw error;

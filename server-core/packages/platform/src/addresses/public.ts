@@ -1,4 +1,4 @@
-/** Telling addresses of the public internet from those of this machine and the networks around it. */
+/** Tells addresses of the public internet from those of this machine and of private networks. */
 import { BlockList, isIP } from 'node:net';
 
 const NOT_PUBLIC_4 = [
@@ -34,7 +34,7 @@ function blockList(ranges: readonly (readonly [string, number])[], family: 'ipv4
 const reserved4 = blockList(NOT_PUBLIC_4, 'ipv4');
 const reserved6 = blockList(NOT_PUBLIC_6, 'ipv6');
 const global6 = blockList([['2000::', 3]], 'ipv6');
-/** Forms that carry an IPv4 address in their last 32 bits: mapped, and the translation prefix of IPv6-only networks. */
+/** IPv6 addresses that carry an IPv4 address in their last 32 bits: mapped ones, and those of IPv6-only networks. */
 const carriers4 = blockList(
   [
     ['::ffff:0:0', 96],

@@ -1,4 +1,4 @@
-/** Whole files: a crash at any point of a write leaves the old content or the new, never a part. */
+/** Writes whole files: after a crash at any moment a file has its old content or the new, never a part. */
 import {
   chmodSync,
   closeSync,
@@ -29,7 +29,7 @@ export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 
 const HELD_TRIES = 25;
 const HELD_MS = 20;
 
-/** Windows refuses to replace a file that somebody has open, and virus scanners open each new one for a moment. */
+/** Tries for half a second: Windows can't replace an open file, and virus scanners open each new one for a moment. */
 export function replaceFile(from: string, to: string): void {
   for (let tries = process.platform === 'win32' ? HELD_TRIES : 1; ; ) {
     try {
@@ -53,17 +53,17 @@ export function syncFolder(path: string): void {
       closeSync(folder);
     }
   } catch {
-    // The new file is complete and in place; only some systems offer more than that.
+    // Some systems can't sync a folder. The new file is complete and in place all the same.
   }
 }
 
-/** Only a missing file counts as none: one that can't be read now would be overwritten by the next write. */
+/** Undefined for a missing file only. An unreadable one throws, else the program would start anew and overwrite it. */
 export function readBytesIfPresent(path: string): Buffer | undefined {
   try {
     return readFileSync(path);
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-    // Of a bad spot on a disk the system says only "i/o error, read".
+    // For a bad spot on the disk the system says only "i/o error, read", without the file's name.
     if (error instanceof Error && !('path' in error)) error.message = `${path}: ${error.message}`;
     throw error;
   }

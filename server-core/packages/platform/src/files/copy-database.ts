@@ -1,4 +1,4 @@
-/** Copies a database that may be in use, without holding up what else waits for the same disk. */
+/** Copies a database that may be in use, and lets messages use the disk in between. */
 import { closeSync, fdatasyncSync, openSync, rmSync } from 'node:fs';
 import { AppError } from '@tarvesk/basics';
 import { loadEngine, openSqlite } from './sqlite.ts';
@@ -6,19 +6,19 @@ import { loadEngine, openSqlite } from './sqlite.ts';
 const PIECE_PAGES = 256;
 const PATIENCE_MS = 10_000;
 
-/** The `application_id` of a copy: whoever goes on with it in place of the original has to know. */
+/** Marks a copy in its `application_id`: a homeserver that starts with one must know that it was set back. */
 export const COPY_MARK = 1;
 
 /**
- * Replaces what stands at `to`, and refuses a damaged database. Each piece is on the disk before the next one is read:
- * left to the end, they would all stand before the next message. `copied` hears of every piece.
+ * Replaces the file `to`, and refuses to copy a damaged database. Each piece is synced to the disk before the next one
+ * is read: one long sync at the end would delay the next message. `copied` is called after every piece.
  */
 export async function copyDatabase(from: string, to: string, copied: () => void = () => {}): Promise<void> {
   rmSync(to, { force: true });
   const source = openSqlite(from, { readOnly: true, timeout: PATIENCE_MS });
   const file = openSync(to, 'w', 0o600);
   try {
-    // One view of the database, checked and then copied: without it each change would begin the copy anew.
+    // The transaction keeps one view of the database. Without it every change would begin the copy anew.
     source.exec('BEGIN');
     const [found] = Object.values(source.prepare('PRAGMA quick_check(1)').get() ?? {});
     if (found !== 'ok') throw new AppError(`база данных повреждена: ${found}`);
@@ -31,7 +31,7 @@ export async function copyDatabase(from: string, to: string, copied: () => void 
     });
     const copy = openSqlite(to);
     copy.exec(`PRAGMA application_id = ${COPY_MARK}`);
-    // One file, with no log beside it.
+    // The copy becomes a single file, without a log beside it.
     copy.exec('PRAGMA journal_mode = DELETE');
     copy.close();
   } finally {

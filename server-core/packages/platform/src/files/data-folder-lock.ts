@@ -12,7 +12,7 @@ function openLock(folder: string, name: string): DatabaseSync {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     return openSqlite(join(folder, name));
   } catch (cause) {
-    // Without the engine no folder helps.
+    // When the database engine is missing, its own message is the right one: the folder is not at fault.
     if (!(cause instanceof Error && ('errcode' in cause || 'syscall' in cause))) throw cause;
     const text = `Папка данных ${folder} недоступна: она и всё в ней должны принадлежать пользователю, от имени которого работает программа`;
     throw new AppError(`${text} (${errorMessage(cause)})`, { cause });
@@ -20,9 +20,9 @@ function openLock(folder: string, name: string): DatabaseSync {
 }
 
 /**
- * Takes the folder for this process and gives what releases it. Keep that function for as long as the program runs:
- * once nothing holds it, the lock is collected with it. A killed process leaves no lock behind. Programs whose
- * database is in memory may share a folder with each other. `name` is another lock of the same folder, for a part of it.
+ * Locks the folder for this process and returns the function that unlocks it. Keep that function while the program
+ * runs, else the lock is collected as garbage. A killed process leaves no lock behind. Programs with `shared` may use the
+ * folder together: their databases are in memory. With another `name` only a part of the folder is locked.
  */
 export function lockDataFolder(folder: string, shared = false, name = '.lock'): () => void {
   const lock = openLock(folder, name);

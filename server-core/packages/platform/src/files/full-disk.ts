@@ -1,7 +1,7 @@
-/** The room on a disk, what is known of a full one, and a little room for that moment. */
+/** Tells how much room a disk has, recognises the errors of a full one, and keeps a reserve for that moment. */
 import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 
-/** Of files, and of the database engine in its last byte. */
+/** The system's error codes for a full disk. SQLite has its own, in the last byte of `errcode`. */
 const FULL: ReadonlySet<unknown> = new Set(['ENOSPC', 'EDQUOT', 'EFBIG']);
 const SQLITE_FULL = 13;
 
@@ -15,18 +15,18 @@ export function diskOf(folder: string) {
   return { free: bavail * bsize, total: blocks * bsize };
 }
 
-/** Whoever takes something away has to write that down first. */
+/** A file that only takes up room. On a full disk it is deleted first, since deleting records needs some room too. */
 export const createReserve = (file: string, bytes: number) => ({
   keepReserve(): void {
     try {
       if (!existsSync(file)) writeFileSync(file, Buffer.alloc(bytes, 1), { mode: 0o600 });
     } catch {
-      // Kept once there is room again.
+      // The disk has no room for the reserve now. The next call tries again.
       rmSync(file, { force: true });
     }
   },
 
-  /** Gives its room away. False when there is none. */
+  /** Deletes the reserve. False when there is none. */
   freeReserve(): boolean {
     if (!existsSync(file)) return false;
     rmSync(file);

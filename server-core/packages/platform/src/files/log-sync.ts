@@ -1,4 +1,4 @@
-/** Makes sure that what was committed survives a power cut: SQLite alone syncs its log only now and then. */
+/** Syncs SQLite's log, so that commits survive a power cut. SQLite itself does that only now and then. */
 import { closeSync, fdatasync, openSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { joinedAfresh } from '@tarvesk/basics';
@@ -7,7 +7,7 @@ const sync = promisify(fdatasync);
 
 export type LogSync = ReturnType<typeof createLogSync>;
 
-/** Another descriptor of the log is harmless: SQLite holds its locks on the files beside it. */
+/** Opening the log a second time, and closing it, is harmless: SQLite has its locks on other files. */
 export function createLogSync(dbPath: string) {
   let file: number | undefined;
   return {

@@ -1,4 +1,4 @@
-/** Many records by their id in a database of their own: each change costs the same among a million as among ten. */
+/** Keeps many records by id in a database of their own. A change writes one record, however many there are. */
 import { existsSync, readdirSync, renameSync } from 'node:fs';
 import { parse } from 'node:path';
 import { errorMessage, inChunks, joinedAfresh } from '@tarvesk/basics';
@@ -7,28 +7,28 @@ import { createLogSync, type LogSync } from './log-sync.ts';
 import { Database, isDatabaseBroken } from './sqlite.ts';
 
 const SOON_MS = 1000;
-/** Others are served in between: an owner may give back a hundred thousand records at once. */
+/** Requests are served after so many records: a hundred thousand may change at once. */
 const WRITTEN_AT_ONCE = 1000;
 const TABLE = 'CREATE TABLE IF NOT EXISTS records (id TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID';
 
 export interface RecordTableOptions {
   readonly path: string;
-  /** Takes in what was stored, at the start. */
+  /** Gets each stored record when the program starts. */
   readonly load: (id: string, value: unknown) => void;
   /**
-   * Records from elsewhere, taken in once for each `mark`: a number that tells their present state from any other. What was
-   * among them the last time and no more is now goes.
+   * Records of an older file, which an earlier release may have changed. They are read again whenever `mark`, a number
+   * for the file's present state, is another one. Records that have left the file since the last time are removed.
    */
   readonly former?: {
     readonly mark: number;
-    /** The number by which earlier releases tell it. */
+    /** The mark that earlier releases compute for the file's present state. */
     readonly olderMark?: number;
     readonly records: Iterable<readonly [id: string, value: unknown]>;
   };
-  /** The present value as it is stored; undefined for a record that is gone. */
+  /** The present value of a record, to be stored; undefined for a record that is gone. */
   readonly valueOf: (id: string) => unknown;
   readonly log: (line: string) => void;
-  /** What the log line about a failed write begins with. */
+  /** The beginning of the log line about a failed write. */
   readonly failure: string;
 }
 
@@ -52,14 +52,14 @@ export class RecordTable {
       const aside = `${path}.damaged-${Date.now()}`;
       for (const end of ['', '-wal', '-shm']) if (existsSync(path + end)) renameSync(path + end, aside + end);
       log(`${path} не читается и отложен как ${aside}: ${errorMessage(error)}`);
-      // What could be read of it is written anew.
+      // The records that could be read from the damaged file are written into a new one.
       this.#db = this.#open(path, new Set(this.#changed));
       this.commitSoon();
     }
     this.#disk = createLogSync(path);
   }
 
-  /** A broken file was put aside, now or earlier, and is there until the operator takes it away: records may be missing. */
+  /** Whether a damaged file was put aside, so that records may be missing. True until the operator removes the file. */
   get isDamaged(): boolean {
     const { dir, name } = parse(this.#options.path);
     return readdirSync(dir).some((file) => file.startsWith(`${name}.`) && /\.damaged-\d+$/.test(file));
@@ -70,7 +70,7 @@ export class RecordTable {
     this.#changed.add(id);
   }
 
-  /** All who wait at one time share one write. When it fails, the next one writes their changes too. */
+  /** Writes all changes noted so far. Calls at one time share a write. When it fails, the next one writes them too. */
   readonly commit = joinedAfresh(async () => {
     const ids = this.#changed;
     if (ids.size === 0) return;
@@ -87,7 +87,7 @@ export class RecordTable {
     }
   });
 
-  /** For changes that nobody waits for: many of them share one write. */
+  /** Writes changes within a second, many at once. For those that nobody waits for. */
   commitSoon(): void {
     this.#soon ??= setTimeout(() => {
       this.#soon = undefined;
@@ -106,7 +106,7 @@ export class RecordTable {
   #commitOrTell = (): Promise<void> =>
     this.commit().catch((error) => this.#options.log(this.#options.failure + errorMessage(error)));
 
-  /** `saved` are the records that were read from a broken file before. */
+  /** `saved` are the ids of records that were read from a damaged file before. */
   #open(path: string, saved: ReadonlySet<string> = new Set()): Database {
     const db = new Database(path);
     try {
@@ -125,7 +125,7 @@ export class RecordTable {
       this.#read(db, 'ASC');
     } catch (error) {
       try {
-        // What lies behind the broken part is reached from the other end.
+        // Reading stops at the damaged part. The records behind it are reached from the other end.
         this.#read(db, 'DESC');
       } catch {}
       throw error;
@@ -134,7 +134,7 @@ export class RecordTable {
 
   #read(db: Database, order: 'ASC' | 'DESC'): void {
     for (const { id, value } of db.prepare(`SELECT id, value FROM records ORDER BY id ${order}`).iterate()) {
-      // What stands in the place of a lost page.
+      // SQLite gives such a row when a page of the file is lost.
       if (typeof id !== 'string') throw new SyntaxError('потеряна часть файла');
       this.#take(id, JSON.parse(String(value)));
     }
@@ -182,7 +182,7 @@ export class RecordTable {
       }
       db.db.exec('DELETE FROM taken');
       db.prepare('INSERT INTO taken (mark, at) VALUES (?, ?)').run(mark, this.formerTakenAt);
-      // An earlier release, after an update that was undone, goes by this one alone.
+      // When an update is undone, the earlier release looks at this number alone.
       db.db.exec(`PRAGMA user_version = ${olderMark}`);
     });
   }

@@ -1,4 +1,4 @@
-/** Opening a SQLite database with the settings that every program here uses. */
+/** Opens SQLite databases with the settings that all programs here use. */
 import { chmodSync, chownSync, closeSync, existsSync, openSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
@@ -16,10 +16,10 @@ import { diskOf } from './full-disk.ts';
 export type Row = Record<string, SQLOutputValue>;
 export type { SQLInputValue, SQLOutputValue, StatementSync };
 
-/** The files beside a database need some of it. */
+/** The free room that a database needs on its disk, for the files beside it. */
 const LEAST_BYTES = 256 * 1024;
 
-/** Patience first: the next line may already have to wait for another process. */
+/** The time-out stands first: the next line may already have to wait for another process. */
 const PRAGMAS = `
   PRAGMA busy_timeout = 5000;
   PRAGMA journal_mode = WAL;
@@ -28,7 +28,7 @@ const PRAGMAS = `
   PRAGMA secure_delete = ON;
 `;
 
-/** SQLite's codes for a file that is broken, and for one that is no database. Above the lowest byte stand details. */
+/** SQLite's code 11 is a damaged file, 26 one that is no database. The higher bytes of `errcode` give only details. */
 export const isDatabaseBroken = (error: unknown): boolean => [11, 26].includes(Object(error).errcode & 0xff);
 
 /** A bare connection. The engine is loaded here, so that only programs with a database fail where it is missing. */
@@ -55,14 +55,17 @@ export function hasNoRoom(path: string): boolean {
   }
 }
 
-/** Who copies a folder while it is in use, and once more after the end, must replace the log: that of the first copy would damage the second. */
+/**
+ * Leaves an empty log beside the closed database. An operator may copy the folder while the program runs, and again
+ * after its end: the log of his first copy would otherwise stay there and damage the database.
+ */
 function leaveEmptyLog(path: string): void {
   try {
     const { uid, gid } = statSync(path);
     closeSync(openSync(`${path}-wal`, 'a', 0o600));
     chownSync(`${path}-wal`, uid, gid);
   } catch {
-    // The folder has gone, or its disk knows no owners.
+    // The folder is gone, or its file system has no owners.
   }
 }
 
@@ -72,11 +75,11 @@ export class Database {
   readonly #statements = new Map<string, StatementSync>();
   readonly #afterwards: (() => void)[] = [];
 
-  /** No path opens a database in memory. The file is readable by its owner only, as are the files beside it. */
+  /** Without a path the database is in memory. Its files can be read only by the user who runs the program. */
   constructor(path = '') {
     this.#path = path;
     if (path) {
-      // Closing a file that this process has open as a database would end that one's locks as well.
+      // An existing file is not opened here: closing it would end the locks of this process's other connections to it.
       try {
         if (!existsSync(path)) closeSync(openSync(path, 'a', 0o600));
         chmodSync(path, 0o600);
@@ -91,13 +94,13 @@ export class Database {
       this.db.exec(PRAGMAS);
     } catch (cause) {
       this.db.close();
-      // The engine speaks of a fault of input and output, and its reader would give up a sound database.
+      // On a full disk SQLite reports a disk fault, and the operator would give up a sound database.
       const reason = path && hasNoRoom(path) ? 'на диске нет места' : errorMessage(cause);
       throw new AppError(`База данных ${path} не открывается: ${reason}`, { cause });
     }
   }
 
-  /** The statement for this text, prepared once. Texts that vary with their number of values go to `once`. */
+  /** Prepares each text once and keeps the statement. Texts that vary with their number of values go to `once`. */
   prepare(sql: string): StatementSync {
     let statement = this.#statements.get(sql);
     if (!statement) {
@@ -107,7 +110,7 @@ export class Database {
     return statement;
   }
 
-  /** Statements that are written with their values. */
+  /** `run`, `get` and `all` take SQL as a template with its values: db.get`SELECT … WHERE id = ${id}`. */
   run(parts: TemplateStringsArray, ...values: SQLInputValue[]): StatementResultingChanges {
     return this.prepare(parts.join('?')).run(...values);
   }
@@ -132,7 +135,8 @@ export class Database {
   /** Runs `work` in one transaction. Called inside a running one, `work` becomes part of that. */
   transaction<T>(work: () => T): T {
     if (this.db.isTransaction) return work();
-    // One that began by reading would fail at its first write when another thread has emptied the log since.
+    // Takes the right to write at once. Taken only at the first write, it may be refused, since another thread wrote
+    // before.
     this.db.exec('BEGIN IMMEDIATE');
     let result: T;
     try {
@@ -151,7 +155,7 @@ export class Database {
     return result;
   }
 
-  /** For what tells others of a change: once the running transaction is committed, and never if it fails. */
+  /** Runs `work` once the present transaction is committed, and never if it fails: nobody hears of an undone change. */
   afterwards(work: () => void): void {
     if (this.db.isTransaction) this.#afterwards.push(work);
     else work();

@@ -1,4 +1,4 @@
-/** The TLS key pair of an installation: self-made, so that no server is known by a shared certificate. */
+/** Each installation makes its own TLS key pair: a shared certificate would tell censors which servers to block. */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -28,7 +28,7 @@ const readPair = (dir: string): TlsPair => ({
 const edgeHostName = (): string =>
   `${randomBytes(5).toString('hex')}.${EDGE_NAMES[(randomBytes(1)[0] ?? 0) % EDGE_NAMES.length]}.net`;
 
-/** Makes the pair in `dir` once. Gives the folder when it holds a pair afterwards, else null; never fails. */
+/** Makes a key pair in `dir` unless there is one. Returns `dir`, or null when it holds none afterwards. Never throws. */
 export function ensureOwnCert(dir: string): string | null {
   if (holdsPair(dir)) return dir;
   let fresh: string | undefined;
@@ -43,21 +43,21 @@ export function ensureOwnCert(dir: string): string | null {
       { stdio: 'ignore', timeout: TOOL_LIMIT_MS },
     );
     const pair = readPair(fresh);
-    // On a full disk the tool leaves empty files and reports success; they would be kept for good.
+    // On a full disk openssl leaves empty files and reports success. Unchecked, they would be kept for good.
     createSecureContext(pair);
     // The old certificate goes first: between the two writes the folder holds no pair rather than a mixed one.
     rmSync(certFile(dir), { force: true });
     writeFileAtomic(keyFile(dir), pair.key, 0o600);
     writeFileAtomic(certFile(dir), pair.cert, 0o644);
   } catch {
-    // No tool, no room or no right: the caller goes on without a pair of its own.
+    // openssl is missing, the disk is full, or the folder is read-only. The program goes on without its own pair.
   } finally {
     if (fresh) rmSync(fresh, { recursive: true, force: true });
   }
   return holdsPair(dir) ? dir : null;
 }
 
-/** The pair for a new TLS server, read afresh; `TARVESK_TLS_DIR` comes before the installation's own folder. */
+/** Reads the key pair for a TLS server from the first of the two folders that holds a readable one. */
 export function tlsPair(ownDir = process.env.TARVESK_TLS_DIR, fallbackDir = FALLBACK_DIR): TlsPair {
   for (const dir of [ownDir, fallbackDir]) {
     if (!dir) continue;

@@ -1,4 +1,4 @@
-/** The one way out to other servers: bounded in time and size, and only to addresses that it has checked. */
+/** The HTTP client for requests to other servers. It limits their time and size, and checks where they lead. */
 import type { ClientRequest, IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
 import { Readable, type Writable } from 'node:stream';
@@ -20,12 +20,12 @@ export interface HttpRequest {
   url: string | URL;
   method?: string;
   headers?: OutgoingHttpHeaders;
-  /** Whose certificate the server shows; by default that of the site which the `host` header or the address names. */
+  /** The site whose certificate the server must show; by default the one in the `host` header or the address. */
   servername?: string;
   body?: string | Uint8Array | Readable;
-  /** Covers everything: name look-up, connection, sending, waiting and the whole reply. */
+  /** The limit for the whole exchange: name look-up, connection, sending, waiting and the reply. */
   timeoutMs: number;
-  /** Ends an exchange earlier in which nothing moves for so long. */
+  /** Ends the exchange earlier when no byte moves for so long. */
   idleMs?: number;
   maxBytes: number;
   /** Keeps the first `maxBytes` of a longer reply, and reads no further. */
@@ -50,7 +50,7 @@ export interface HttpStream {
 }
 
 export interface HttpClient {
-  /** Redirects are given back as they came. Every failure is an `AppError` with a `code`. */
+  /** Redirects are returned, not followed. Every failure is an `AppError` with a `code`. */
   request(request: HttpRequest): Promise<HttpReply>;
   /**
    * A GET for large files: `timeoutMs` covers the time up to the headers. After that the reply may take as long as it
@@ -67,7 +67,7 @@ export function createHttpClient({
   lookup = createHostLookup(),
   allowPrivate: privateByDefault = false,
 }: HttpClientOptions = {}): HttpClient {
-  // Separate pools: a connection made by a request that may reach private addresses must not serve another.
+  // Two pools: a connection to a private address must not serve a request that may not go there.
   const guarded = agents(lookup, false);
   const unguarded = agents(lookup, true);
 
@@ -79,7 +79,7 @@ export function createHttpClient({
     const allowPrivate = options.allowPrivate ?? privateByDefault;
     if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
     const response = await send(url, options, allowPrivate ? unguarded : guarded, signal);
-    // What was ended in the very turn in which it came tells nobody else any more.
+    // A reply that was broken off in the turn in which it came reports its error only here.
     if (response.destroyed) throw response.errored ?? cutOff();
     return response;
   }
@@ -131,7 +131,7 @@ export function createHttpClient({
   return { request, open, close };
 }
 
-/** What makes a request the post of a JSON value. */
+/** The options of a request that sends a JSON value by POST. */
 export const jsonPost = (value: unknown, headers: OutgoingHttpHeaders = {}) => ({
   method: 'POST',
   headers: { 'content-type': 'application/json', ...headers },
@@ -160,12 +160,12 @@ function send(
       headers,
       agent,
       ...(servername !== undefined && { servername }),
-      // As an option it counts from the look-up on: a machine that is switched off never lets anybody connect.
+      // This option covers the connecting too: a machine that is switched off never answers.
       ...(options.idleMs && { timeout: options.idleMs }),
     });
-    // With only the request ended, a reply that tells no length would count as whole.
+    // An abort must end the reply once there is one: else a reply that tells no length would count as whole.
     let ending: ClientRequest | IncomingMessage = request;
-    // As an option of the request the signal would cost a tenth of a short exchange.
+    // The request's option `signal` would do this too, but makes a short exchange a tenth slower.
     if (signal.aborted) request.destroy(signal.reason);
     else signal.addEventListener('abort', () => ending.destroy(signal.reason));
     request.once('response', (response) => {
@@ -175,14 +175,14 @@ function send(
     });
     if (options.idleMs) request.once('timeout', () => ending.destroy(timedOut()));
     request.on('error', (error) => {
-      // The server closed an idle connection just as it was taken. Only a read is safe to send again.
+      // The server closed an idle connection just as it was used again. Only a GET is safe to repeat.
       const stale = request.reusedSocket && 'code' in error && error.code === 'ECONNRESET';
       if (stale && method === 'GET' && !body && !signal.aborted) resolve(send(url, options, pool, signal));
       else reject(error);
     });
-    // Without an error when the server changes to another protocol, which nobody has asked for.
+    // When a server switches to another protocol unasked, the request closes without an error.
     request.once('close', () => {
-      // After a reply nobody would see it, and making an error costs more than all else here.
+      // After a reply nobody would see the error, and making one takes longer than the rest of this function.
       if (ending === request) reject(cutOff());
     });
     if (body instanceof Readable) pipeline(body, request).catch(reject);
@@ -192,7 +192,7 @@ function send(
 
 function asAppError(error: unknown): AppError {
   if (error instanceof AppError) return error;
-  // The system's own codes are in capitals.
+  // Codes of system errors are in capitals, such as ECONNREFUSED.
   const code = error instanceof Error && 'code' in error ? (error.code as Uppercase<string>) : 'NETWORK';
   return new AppError(errorMessage(error), { code, cause: error });
 }

@@ -9,7 +9,7 @@ import { nodeHttp as http } from './node-http.ts';
 
 const IDLE_SOCKET_MS = 30_000;
 
-// For the whole process: `fetch` and WebSockets make their own connections.
+// How long a connection tries one address before the next. It holds for `fetch` and WebSockets too.
 setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TRY_MS);
 
 export const privateAddress = () => new AppError('Недопустимый адрес сервера', { code: 'PRIVATE_ADDRESS' });
@@ -20,7 +20,7 @@ export interface Agents {
 }
 
 export function agents(lookup: HostLookup, allowPrivate: boolean): Agents {
-  // An idle connection does not hold the process, and the runtime closes it before the server would.
+  // An idle connection doesn't keep the process alive, and is closed here before the server closes it.
   const options = {
     keepAlive: true,
     timeout: IDLE_SOCKET_MS,
@@ -29,7 +29,7 @@ export function agents(lookup: HostLookup, allowPrivate: boolean): Agents {
   return { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
 }
 
-/** Runs inside the connection itself, so nothing can answer differently between the check and the use. */
+/** Checks the addresses to which the connection is then made: a second look-up might give others. */
 function connectionLookup(lookup: HostLookup, allowPrivate: boolean): LookupFunction {
   return (host, { all }, done) => {
     lookup(host).then(
@@ -47,7 +47,7 @@ function connectionLookup(lookup: HostLookup, allowPrivate: boolean): LookupFunc
   };
 }
 
-/** An address in the place of a name is connected to without any look-up. */
+/** Whether a URL has a private IP address as its host. No look-up takes place then, which would check it. */
 export function isPrivateLiteral(url: URL): boolean {
   const host = url.hostname.replace(/^\[|\]$/g, '');
   return isIP(host) !== 0 && !isPublicAddress(host);

@@ -1,4 +1,4 @@
-/** Ends messages whose bodies come in crumbs. */
+/** Breaks off requests and replies whose bodies come in tiny pieces. */
 import type { IncomingMessage } from 'node:http';
 import { AppError } from '@tarvesk/basics';
 
@@ -6,8 +6,8 @@ const GRACE = 1000;
 const MIN_BYTES_EACH = 64;
 
 /**
- * A chunked body may be cut into single bytes. Each waits for its reader as an object of hundreds of bytes, which the
- * stream's own limit does not see. To be called before the body is read, in the turn in which the message came.
+ * A sender can cut a body into single bytes, and each piece takes hundreds of bytes of memory. Call this before the body
+ * is read, in the turn of the event loop in which the message came.
  */
 export function refuseCrumbs(message: IncomingMessage): void {
   if (message.headers['transfer-encoding'] === undefined) return;

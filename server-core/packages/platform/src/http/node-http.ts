@@ -1,5 +1,5 @@
 /**
- * `node:http` without its web client. Importing the module by name also reads the members that load lazily, and one of
- * them brings a second HTTP stack of 12 MB into every program.
+ * `node:http`, loaded in a way that saves 12 MB of memory: an ordinary import also loads the runtime's second HTTP
+ * client, which no program here uses.
  */
 export const nodeHttp: typeof import('node:http') = process.getBuiltinModule('node:http');

@@ -1,14 +1,14 @@
-/** Reads JSON that somebody else wrote, after a look at what it would cost to hold and to walk through. */
+/** Reads JSON from strangers, and refuses a text that would take too much memory or time once it is parsed. */
 import { AppError, type Fields, fieldsOf, isNestedDeeper, MAX_DEPTH, parsePrintable } from '@tarvesk/basics';
 import type { HttpReply } from './client.ts';
 import { isSuccess } from './reply.ts';
 
-/** Far more lists, objects, names and items than honest JSON has. Read, each takes many times the room of its text. */
+/** The most lists, objects, names and items in a text. Once parsed, each takes far more memory than in the text. */
 const MAX_PARTS = 250_000;
 
 const [OPEN_LIST, OPEN_OBJECT, NAME, ITEM] = Buffer.from('[{:,');
 
-/** Stops at `max`. */
+/** Counts how often a byte occurs, up to `max`. */
 function count(json: Buffer, mark: number | undefined, max: number): number {
   if (mark === undefined) return 0;
   let found = 0;
@@ -16,10 +16,10 @@ function count(json: Buffer, mark: number | undefined, max: number): number {
   return found;
 }
 
-/** Fails with `tooLargeText` before anything is built of what no honest sender writes, and on what is no JSON. */
+/** Throws `tooLargeText` before it parses a text with too many parts or levels. Also throws when the text is not JSON. */
 export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = MAX_PARTS): unknown {
   const opened = count(json, OPEN_LIST, maxParts) + count(json, OPEN_OBJECT, maxParts);
-  // A shorter text can't have so many.
+  // Each part takes at least one byte, so a short text needs no counting.
   const parts =
     json.length < maxParts ? 0 : opened + count(json, NAME, maxParts) + count(json, ITEM, maxParts);
   if (parts >= maxParts) throw new AppError(tooLargeText, { status: 413 });
@@ -29,7 +29,7 @@ export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = 
   return parsePrintable(text);
 }
 
-/** What a server has answered; no fields for a refusal, for what is no JSON object, and without a reply. */
+/** The fields of a server's JSON reply; none for a refusal, a missing reply, and anything but a JSON object. */
 export function fieldsIn(reply: Pick<HttpReply, 'status' | 'body'> | undefined): Fields {
   if (!reply || !isSuccess(reply.status)) return {};
   try {

@@ -1,6 +1,6 @@
 /**
- * Talks to programs whose addresses strangers have announced: bounded in bytes and time, without redirects, and not to
- * this machine or the networks around it.
+ * Sends requests to nodes and homeservers whose addresses come from strangers: with limits of size and time, without
+ * redirects, and to private addresses only where the operator's own settings have such.
  */
 import { AppError, BoundedMap, MINUTE_MS } from '@tarvesk/basics';
 import { isLocalName } from '../addresses/host-lookup.ts';
@@ -9,7 +9,7 @@ import type { HttpClient, HttpReply, HttpRequest } from './client.ts';
 import { isPrivateLiteral } from './connections.ts';
 import { parseOutsideJson } from './outside-json.ts';
 
-/** What the usual answers of a node may measure. */
+/** The largest answers, in bytes, that are taken from a node. */
 export const PEER_ANSWER = {
   health: 64 * 1024,
   list: 4 * 1024 * 1024,
@@ -20,7 +20,7 @@ export interface PeerRequest
   extends Pick<HttpRequest, 'method' | 'headers' | 'body' | 'timeoutMs' | 'idleMs' | 'maxBytes'> {
   /** Scheme, host and port. */
   endpoint: string;
-  /** With its query, if it has one. */
+  /** Path and query. */
   path: string;
 }
 
@@ -28,31 +28,31 @@ export type PeerClient = Pick<WatchfulClient, 'ask' | 'askJson'>;
 export type WatchfulClient = ReturnType<typeof createPeerClient>;
 
 const MAX_ENDPOINTS = 10_000;
-/** Each time costs whoever asks next as long as he is ready to wait. */
+/** How long others are asked before a program that hung: each new try there may take its whole time limit. */
 const HANGS_MS = 5 * MINUTE_MS;
 
 export interface PeerClientOptions {
   http: Pick<HttpClient, 'request'>;
-  /** Addresses that the operator has set himself: each may be private. */
+  /** The addresses that the operator has set himself. They may be private. */
   named?: () => Iterable<string>;
-  /** The own address, if the operator has set one. */
+  /** This program's own address, if the operator has set one. */
   ownUrl?: string | undefined;
-  /** How long others are better asked first after a time-out. */
+  /** How long `isSilent` is true after a time-out. */
   hangsMs?: number;
   now?: () => number;
 }
 
-/** By its text alone: a name of the public internet may still lead to a private address. */
+/** Whether the URL names a private address or a local name. A public name may lead to a private address all the same. */
 export function isLocalUrl(text: string): boolean {
   if (!URL.canParse(text)) return false;
   const url = new URL(text);
-  // An IPv6 address has no dot, but is no name either.
+  // An IPv6 address has no dot, and would pass for a local name.
   return isPrivateLiteral(url) || (!url.hostname.startsWith('[') && isLocalName(url.hostname));
 }
 
 /**
- * Where strangers of a network may have private addresses, judged by those that the operator has set. A program on this
- * machine says nothing about the networks around it, nor about the others' when the own address is a public one.
+ * Says which private addresses strangers may have, by those that the operator has set: all, if one of his is in a private
+ * network; those on this machine, if his are there and this program's own address is not public; else none.
  */
 export function privateReach(
   ownUrl: string | undefined,
@@ -101,15 +101,15 @@ export function createPeerClient({ http, named = () => [], ownUrl, ...times }: P
   }
 
   return {
-    /** Gives the reply whatever its status. */
+    /** Returns the reply, whatever its status. */
     ask: (request: PeerRequest) => watched(request.endpoint, send(request)),
-    /** Reads the reply as JSON, whatever its status; fails when it is none. */
+    /** Reads the reply as JSON, whatever its status. Throws when it is not JSON. */
     askJson: (request: PeerRequest) => watched(request.endpoint, readJson(request)),
-    /** When it last answered anything; 0 when it never did. */
+    /** When the program at this address last answered; 0 if it never did. */
     heardAt: (endpoint: string): number => heard.get(endpoint) ?? 0,
-    /** Whether others are better asked first. An answer doesn't end it: some hang now and then. */
+    /** Whether a request there failed lately, so that others are asked first. One answer doesn't end that. */
     isSilent: (endpoint: string): boolean => silent.has(endpoint),
-    /** The same, without those that are only slow. */
+    /** Whether the last request that failed there ended with an error, not with a time-out. */
     isDown: (endpoint: string): boolean => silent.get(endpoint) === 'fails',
   };
 }

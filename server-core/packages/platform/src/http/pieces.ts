@@ -1,8 +1,8 @@
-/** Puts a body together as it arrives. */
+/** Joins the pieces of a body as they arrive. */
 
 const TOGETHER = 256;
 
-/** A sender may cut a body into single bytes, and each piece kept for itself takes hundreds of bytes more. */
+/** Joins small pieces early: a sender may cut a body into single bytes, and each piece takes hundreds of bytes. */
 export class Pieces {
   readonly #joined: Buffer[] = [];
   #recent: Buffer[] = [];
@@ -16,7 +16,7 @@ export class Pieces {
 
   whole(): Buffer {
     const pieces = [...this.#joined, ...this.#recent];
-    // Most bodies come in one.
+    // Most bodies come in one piece, which need not be copied.
     const [first] = pieces;
     return first && pieces.length === 1 ? first : Buffer.concat(pieces);
   }

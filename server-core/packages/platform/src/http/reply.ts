@@ -1,4 +1,4 @@
-/** Reading the reply of another server, within bounds of size, memory and patience. */
+/** Reads the replies of other servers within limits of size, memory and time. */
 import type { IncomingMessage } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { AppError, type HeldPart } from '@tarvesk/basics';
@@ -6,9 +6,9 @@ import { NOTABLE_BYTES } from '@tarvesk/basics/memory';
 import type { HttpReply, HttpRequest } from './client.ts';
 import { Pieces } from './pieces.ts';
 
-/** What is kept of a reply that is not a success when the caller wanted a file. */
+/** The most that is read of an error reply when the caller wanted a file. */
 const REFUSAL_BYTES = 64 * 1024;
-/** What a large file must gain in each minute; a server that drips holds a connection and a file open. */
+/** A large file must gain this much in each minute, else a server that sends single bytes keeps it open for ever. */
 const MIN_PROGRESS = { bytes: 16 * 1024, everyMs: 60_000 };
 
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
@@ -44,7 +44,7 @@ export async function readReply(
   return { status, headers, body: await wholeBody(response, limit, truncate, hold) };
 }
 
-/** Plain events: for the many short replies of other servers an iterator costs more than the reading. */
+/** Uses events: for short replies, and most are short, an iterator would cost more than the reading. */
 function wholeBody(
   response: IncomingMessage,
   maxBytes: number,

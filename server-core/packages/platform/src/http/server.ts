@@ -1,11 +1,11 @@
-/** Reading a request's body within a limit, and writing a JSON reply. */
+/** Reads the body of a request within a limit, and writes JSON replies. */
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { AppError } from '@tarvesk/basics';
 import { Pieces } from './pieces.ts';
 
 /**
- * Fails with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. `onGrown` hears
- * how much of it is held while more is to come; most bodies arrive whole.
+ * Throws with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. `onGrown` is
+ * told how many bytes are in memory while more are to come.
  */
 export function readBody(
   req: IncomingMessage,
@@ -37,7 +37,7 @@ export function readBody(
 
     const end = (): void => resolve(pieces.whole());
     const broken = (cause?: Error): void => reject(new AppError('Запрос оборван', { status: 400, cause }));
-    // `finished` of the runtime does the same at several times the price.
+    // `finished` of `node:stream` does the same, but takes several times as long.
     req.once('end', end);
     req.once('error', broken);
     req.once('close', () => {
@@ -56,7 +56,7 @@ export function sendJson(
   object: unknown,
   headers: OutgoingHttpHeaders = {},
 ): void {
-  // As text the body leaves in one piece with the headers.
+  // A text is sent together with the headers. Bytes would be sent after them, in a second piece.
   const body = JSON.stringify(object);
   const length = Buffer.byteLength(body);
   res.writeHead(status, { 'content-type': 'application/json', 'content-length': length, ...headers });

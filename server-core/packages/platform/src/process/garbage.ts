@@ -1,4 +1,4 @@
-/** Lets a program collect its garbage when it knows better than the runtime that it is worth it. */
+/** Lets a program collect its garbage at a moment of its own choice, such as when it has little to do. */
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
@@ -6,7 +6,7 @@ type Collect = (options?: { type: 'minor' | 'major' }) => void;
 
 let collect: Collect | undefined;
 
-/** "Minor" takes only young objects, and a millisecond or two; the whole stops a large program for longer. */
+/** "minor" collects young objects only, within a millisecond or two. "major" stops a large program for longer. */
 export function collectGarbage(type: 'minor' | 'major'): void {
   if (!collect) {
     setFlagsFromString('--expose-gc');

@@ -1,11 +1,11 @@
-/** Long work in short steps: requests are served between them, and most of the time stays theirs. */
+/** Does long work in short steps. Requests are served between the steps, and get most of the time. */
 import { setTimeout as wait } from 'node:timers/promises';
 
 const WORK_MS = 3;
-/** For each millisecond of work, how many are left to everything else. */
+/** After each millisecond of work, so many milliseconds are left to requests. */
 const REST = 9;
 
-/** Tells what each step gives; ends early once `isStopped` says so. */
+/** `note` gets the number that each step yields. The work ends early once `isStopped` returns true. */
 export async function runPaced(
   steps: Iterable<number>,
   note: (count: number) => void = () => {},

@@ -1,17 +1,17 @@
-/** Gives the memory of a busy time back: left alone, the runtime keeps the room for its garbage for good. */
+/** Gives memory back to the system after a busy time. The runtime by itself would keep it for good. */
 import { performance } from 'node:perf_hooks';
 import { getHeapSpaceStatistics } from 'node:v8';
 import { collectGarbage } from './garbage.ts';
 
-/** The start and any load make the room for new objects larger than this; a collection makes it small again. */
+/** Under load the runtime's space for new objects grows beyond this. A collection makes it small again. */
 const SPARE_BYTES = 8 * 1024 * 1024;
-/** The share of the time since the last look in which the event loop had work. */
+/** A program is quiet when its event loop was busy for less than this share of the time. */
 const QUIET = 0.05;
 
 const youngBytes = (): number =>
   getHeapSpaceStatistics().find(({ space_name }) => space_name === 'new_space')?.space_size ?? 0;
 
-/** To be called now and then. A collection stops the program for a moment, so it waits until there is little to do. */
+/** Returns a job to run now and then. A collection stops the program for a moment, so it waits for a quiet time. */
 export function createSpareMemory(): () => void {
   let seen = performance.eventLoopUtilization();
   return () => {
