@@ -1,4 +1,4 @@
-/** The caller's address, by its own connection unless a trusted proxy stands in front. */
+/** Finds the caller's IP address: that of the connection, or the one that a trusted proxy names in a header. */
 import type { IncomingMessage } from 'node:http';
 
 const plainIpv4 = (address: string): string => address.replace(/^::ffff:(?=\d+\.)/i, '');
@@ -8,10 +8,10 @@ const addressesIn = (header: string | string[] | undefined): string[] =>
     .map((address) => plainIpv4(address.trim()))
     .filter(Boolean);
 
-/** In the order in which they count where the operator names none. */
+/** The headers in which proxies name the caller. The first that is set counts, unless the operator has chosen one. */
 const HEADERS = ['cf-connecting-ip', 'x-real-ip', 'x-forwarded-for'];
 
-/** For programs that have no setting for it: anybody else could name whom they like. */
+/** The trusted proxies of programs that have no setting for them: those on this machine. */
 export const LOCAL_PROXY = ['127.0.0.1', '::1'];
 
 export function createClientIp(
@@ -19,19 +19,21 @@ export function createClientIp(
   onlyHeader = '',
 ): (request: Pick<IncomingMessage, 'socket' | 'headers'>) => string {
   const named = trustedProxies.map(plainIpv4);
-  // A proxy that was told "localhost" comes from either address of this machine.
+  // A proxy on this machine may connect from either of its two addresses.
   const trusted = new Set(
     named.some((address) => LOCAL_PROXY.includes(address)) ? [...named, ...LOCAL_PROXY] : named,
   );
-  // Whatever else a client writes into its headers passes most proxies unchanged, as this one does where the proxy doesn't set it.
-  // So there it guards nothing, and without the usual one all clients would share an address.
+  // With a header that the operator has chosen, no other counts: clients can write those themselves. `x-forwarded-for`
+  // still
+  // does, for a proxy that doesn't set the chosen one: else all its clients would share an address.
   const headers = onlyHeader ? [onlyHeader.toLowerCase(), 'x-forwarded-for'] : HEADERS;
   return (request) => {
     const peer = plainIpv4(request.socket.remoteAddress ?? '');
     if (!trusted.has(peer)) return peer;
     for (const name of headers) {
       const addresses = addressesIn(request.headers[name]);
-      // Each proxy adds the address that it saw: left of the last foreign one stands what the client claims.
+      // Each proxy appends the address that it saw. Whatever stands before the last untrusted one is the client's own
+      // claim.
       const seen = addresses.findLast((address) => !trusted.has(address)) ?? addresses[0];
       if (seen) return seen;
     }

@@ -1,19 +1,19 @@
 /**
- * Requests that a page of another website has its visitor's browser make. They come with the visitor's address, also to
- * programs that only he can reach, so that nothing may be built on where they come from.
+ * Recognises requests that a page of another website has its visitor's browser send. They come from the visitor's
+ * address, even to programs that only he can reach, so his address proves nothing.
  */
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import { isLocalUrl } from '@tarvesk/platform';
 
-/** What browsers send to any server without asking it first; no type at all is one of them. */
+/** The content types, or none, that a page may send to other websites without the browser asking those first. */
 const UNASKED = /^(?:text\/plain|application\/x-www-form-urlencoded|multipart\/form-data)?\s*(?:;|$)/i;
 
-/** Only in public can a stranger have a name that he then makes to lead here. */
+/** A stranger can own a public domain and let it lead to this machine. With a local name or an IP address he can't. */
 const isPublicName = ({ href, hostname }: URL): boolean =>
   isIP(hostname.replace(/^\[|\]$/g, '')) === 0 && !isLocalUrl(href);
 
-/** `isOwnName` knows the names by which this program's own pages are opened. */
+/** `isOwnName` says whether this program's own pages are opened under a name. */
 export function isForeignPage(
   { method, headers }: Pick<IncomingMessage, 'method' | 'headers'>,
   isOwnName: (name: string) => boolean,
@@ -22,8 +22,8 @@ export function isForeignPage(
   if (origin === undefined) return false;
   const page = URL.parse(origin);
   const asked = URL.parse(`http://${host}`);
-  // A name that leads here for a moment has no certificate. A page can hide its own address, but not add this header,
-  // which browsers send over TLS alone.
+  // A stranger's page can let its own domain lead to this machine for a moment, but only over plain HTTP: it has no
+  // certificate here. A page that hides its address is known by this header, which browsers send over HTTPS alone.
   const mayBeMisled = page
     ? page.protocol === 'http:' && page.hostname === asked?.hostname
     : headers['sec-fetch-site'] === undefined;

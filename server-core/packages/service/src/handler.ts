@@ -1,4 +1,4 @@
-/** The one request handler of a program: makes the request, lets it in, finds the route, writes the answer. */
+/** Handles all requests of a program: checks who may call, runs the route and writes the answer. */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type AnyCode, AppError, errorMessage } from '@tarvesk/basics';
@@ -12,10 +12,10 @@ import type { Arrival, ServiceRequest } from './request.ts';
 import { type Answer, indexRoutes, Reply, type Route, refuse as refuseAsJson, WRITTEN } from './route.ts';
 import { shortTurnOf } from './shared-loop.ts';
 
-/** What comes without a body, and so has its turn before the route. */
+/** Methods without a body. Their requests wait for a turn before the route runs, others after the body has come. */
 export const READING: ReadonlySet<string | undefined> = new Set(['GET', 'HEAD']);
 
-/** For programs whose answers are all for pages of any website too. */
+/** The reply headers of a program whose answers may be read by pages of any website. */
 export const JSON_FOR_ANY_PAGE = {
   'access-control-allow-origin': '*',
   'content-type': 'application/json; charset=utf-8',
@@ -26,21 +26,21 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   /** `(arrival) => new ServiceRequest(arrival)`, or the program's own subclass. */
   readonly request: (arrival: Arrival) => Request;
   /**
-   * Decides before the route: returns the refusal, or null to let the request in. `access` is that of the route, or of
-   * the group at this path; undefined where nothing is. Without it every route is open.
+   * Decides before the route runs: returns a refusal, or null to let the request in. `access` is the route's own; for an
+   * unknown method that of the path's `group`; else undefined. Without `admit` every route is open.
    */
   readonly admit?: (request: Request, access: Access | undefined) => Reply | null | Promise<Reply | null>;
-  /** Hears how each request that was let in or refused has ended; a reply that its route wrote itself counts as 200. */
+  /** Called with the status of every answered request. A reply that the route wrote itself counts as 200. */
   readonly answered?: (request: Request, status: number) => void;
-  /** The form of the frame's own refusals: unknown routes, bodies that are too large, and whatever a route throws. */
+  /** Makes the refusals for unknown routes, for bodies that are too large, and for errors that a route throws. */
   readonly refuse?: (status: number, error: string, code?: AnyCode) => Reply;
-  /** Go with every reply that has none of the same name. */
+  /** The headers of every reply, unless the reply itself sets them. */
   readonly headers?: Readonly<Record<string, string>>;
-  /** What a caller learns of a failure that is no `AppError`; by default only that there was one. */
+  /** The text that a caller gets for an unexpected error. By default it says only that there was one. */
   readonly explain?: (error: unknown) => string;
-  /** From `createClientIp`, for a program behind a proxy. */
+  /** Finds the caller's address behind a proxy; made by `createClientIp`. */
   readonly clientIp?: (request: IncomingMessage) => string;
-  /** The public names under which the program shows pages that send something back to it; by default it has none. */
+  /** Whether the program has pages under a public name, and takes requests from them. By default it has none. */
   readonly isOwnName?: (name: string) => boolean;
   readonly log?: (line: string) => void;
 }
@@ -48,8 +48,8 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
 export interface Handler {
   (req: IncomingMessage, res: ServerResponse): Promise<void>;
   /**
-   * Answers a request that came by another road, through the same checks and routes. Not for routes that write their
-   * reply themselves: nobody reads it here.
+   * Answers a request that came through a mailbox or inside a frame, with the same checks and routes. Routes that write
+   * their reply themselves are refused: there is no connection to write to.
    */
   take(packet: Packet): Promise<Reply>;
 }
@@ -95,7 +95,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
       return new Reply(status, typeof body === 'string' ? body : { ...body, ...error.details }, headers);
     }
     const [path = ''] = url.split('?');
-    // By the route: what a caller writes in the place of "*" may be a secret, as the token of a bot is.
+    // The log names the route, not the path: where the route has "*", the path may hold a secret, such as a bot's token.
     log?.(`⚠ ${method} ${routesAt(path)[0]?.path ?? path}: ${errorMessage(error)}`);
     return refuse(500, explain(error));
   }
@@ -121,9 +121,9 @@ export function createHandler<Request extends ServiceRequest, Access>({
 
   async function serve(req: IncomingMessage, res: ServerResponse): Promise<void> {
     refuseCrumbs(req);
-    // A busy program may read the next request before it has noted that its last answer is out over TLS.
+    // Over TLS a busy program may read the next request before it notices that its last answer has left.
     if (res.socket === null) await nextTurn();
-    // Slow requests sent ahead would all be answered at once, and the replies kept until the caller reads them.
+    // A caller who sends requests without reading the answers would fill the memory with replies.
     if (res.socket === null) {
       const { status, body } = refuse(429, 'Сначала дождитесь ответа на предыдущий запрос');
       write(res, new Reply(status, body, { connection: 'close' }), always);
@@ -135,7 +135,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
       write(res, answer, always);
       request?.holds(res.writableLength);
     } catch (error) {
-      // Part of another reply may be out already; only a cut connection tells the caller that it is incomplete.
+      // A part of the reply may have left already. Only a cut connection tells the caller that the rest is missing.
       if (res.headersSent) res.destroy();
       else write(res, refusalOf(error, req), always);
     }
@@ -144,7 +144,7 @@ export function createHandler<Request extends ServiceRequest, Access>({
   async function take(packet: Packet): Promise<Reply> {
     const { req, res } = unpack(packet);
     const { answer } = await respond(req, res);
-    // Frees what the request held.
+    // Frees the memory that the request held.
     res.emit('close');
     if (answer === WRITTEN) return refuse(501, 'Этот ответ передаётся только по соединению');
     return answer instanceof Reply ? answer : new Reply(200, answer);

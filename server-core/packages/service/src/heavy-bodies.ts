@@ -1,7 +1,7 @@
 /**
- * Large bodies of callers who have proved nothing. A signature can only be checked once the body is read and hashed, which
- * costs others the same thread: so one is read at a time, and the next when it was of use or others have had their time.
- * Chunks have no signature, but are many: they wait for room in memory.
+ * Reads large bodies of callers who have not yet proved who they are. A signature can be checked only once the body is
+ * read and hashed, and meanwhile all other requests wait. So one body is read at a time, and the next one follows when
+ * the last has proved useful, or after a pause. Chunks of the drive, which come in crowds, wait for room in memory.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { BoundedMap, createTurns, DAY_MS, MIB, within } from '@tarvesk/basics';
@@ -9,28 +9,28 @@ import { networkOf } from '@tarvesk/basics/address-block';
 import { memory } from '@tarvesk/basics/memory';
 import { turnOfAddress } from './shared-loop.ts';
 
-/** Smaller ones cost next to nothing. */
+/** A body below this size takes too little time to matter. */
 export const HEAVY_BYTES = 64 * 1024;
-/** As many times as long as reading and hashing took. */
+/** The pause after a body is so many times as long as reading and hashing it took. */
 const REST = 4;
-/** Names and items in the body of whoever has never been of use: hashing them can't be done in steps. */
+/** The most names and items in a body from a network that never sent a useful one: hashing can't be interrupted. */
 const MAX_PARTS = 125_000;
 const MAX_NETWORKS = 10_000;
-/** Each that waits holds its body. */
+/** The number of waiting requests is limited, since each holds its body in memory. */
 const BODIES = { places: 1, maxWaiting: 10_000 };
 
 export type HeavyBodies = ReturnType<typeof createHeavyBodies>;
 
 export function createHeavyBodies() {
   const [inTurn, inTurnOfUseful] = [createTurns(BODIES), createTurns(BODIES)];
-  /** Networks whose large bodies were of use lately: they wait for each other only, not for strangers. */
+  /** Networks that have sent a useful large body within a day. They wait only for each other, not for strangers. */
   const useful = new BoundedMap<string, true>({ max: MAX_NETWORKS, ttlMs: DAY_MS });
 
   return {
-    /** For bodies that are read only once there is room: a place is a megabyte. */
+    /** For bodies that are read only once memory has room for them. A place is a megabyte. */
     inRoom: createTurns({ places: memory.room / MIB }),
 
-    /** `proved` says that the body was of use. */
+    /** `proved` is to be called when the body was useful, such as by a valid signature. */
     async read<T>(address: string, parse: (maxParts?: number) => T): Promise<{ value: T; proved(): void }> {
       const network = networkOf(address);
       const name = network.join(' ');
@@ -45,7 +45,7 @@ export function createHeavyBodies() {
         } catch (error) {
           read.reject(error);
         }
-        // By then it is hashed, where the key to check it by is at hand.
+        // In this turn of the event loop the body is hashed, if the sender's key is known: that counts as well.
         await nextTurn();
         await within((performance.now() - startedAt) * REST, proof);
       }).catch(read.reject);

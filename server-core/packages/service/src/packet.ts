@@ -1,4 +1,4 @@
-/** Requests that came by another road than a connection to this program: through a mailbox, or inside a frame. */
+/** Requests that came through a mailbox or inside a frame, and not over a connection of their own. */
 import type { IncomingMessage } from 'node:http';
 import { Socket } from 'node:net';
 import { nodeHttp } from '@tarvesk/platform';
@@ -10,11 +10,11 @@ export interface Packet {
   /** Names in lower case. */
   readonly headers?: Readonly<Record<string, string>>;
   readonly body?: string | Uint8Array;
-  /** The road's name, such as "deaddrop". It stands where other requests have an address: one caller to all limits. */
+  /** Where the packet came from, such as "deaddrop". It takes the place of an address, so all limits see one caller. */
   readonly from: string;
 }
 
-/** Never connected; it only says where the packet came from. */
+/** A socket that is never connected. It only says where the packet came from. */
 class Road extends Socket {
   override readonly remoteAddress: string;
 
@@ -24,16 +24,16 @@ class Road extends Socket {
   }
 }
 
-/** Nothing leaves by it: a caller that has to be cut off loses its request. */
+/** A response that sends nothing. Where a connection would be cut off, the request is ended instead. */
 class NoResponse extends nodeHttp.ServerResponse {
   override destroy(error = new Error('dropped')): this {
-    // Without an error, a body that has been read to its end counts as whole.
+    // Without an error, a request whose body was read to its end would still count as whole.
     this.req.destroy(error);
     return this;
   }
 }
 
-/** The road of a request that was taken as a packet; null for one that came over a connection of its own. */
+/** Says where a packet came from, such as "deaddrop"; null for a request that came over its own connection. */
 export const roadOf = ({ socket }: Pick<IncomingMessage, 'socket'>): string | null =>
   socket instanceof Road ? socket.remoteAddress : null;
 

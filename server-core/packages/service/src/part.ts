@@ -14,33 +14,33 @@ export interface Part<Request, Access = 'open'> {
   /** WebSocket connections, by path: the `handleUpgrade` of a `createSocketDoor`. */
   readonly upgrades?: Readonly<Record<string, GuardedUpgrade>>;
   /**
-   * The ports are open: for what has to know them, or answers packets with `service.take`. It is waited for, and a
-   * failure ends the program's start.
+   * Called once the ports are open, for parts that must know them or answer packets with `service.take`. The program's
+   * start waits for it, and fails with it.
    */
   readonly start?: (service: Service) => unknown;
-  /** The program ends, or has failed to start: take no new work, and let go of what would keep connections open. Answers are still written. */
+  /** Called when the program ends or fails to start. The part takes no new work; its last answers are still sent. */
   readonly stop?: () => unknown;
-  /** The last answer is out: finish what must not be lost, and close the files. A promise is waited for. */
+  /** Called after the last answer. The part saves what must not be lost and closes its files; a promise is waited for. */
   readonly close?: () => unknown;
 }
 
 export interface Job {
-  /** For the log, when a pass fails. */
+  /** The job's name in the log when it fails. */
   readonly name: string;
   readonly everyMs: number;
-  /** Passes never overlap. */
+  /** A job never runs twice at the same time. */
   readonly run: () => unknown;
-  /** When it runs for the first time, if not after one period; 0 is at once. */
+  /** When the job runs for the first time: by default after `everyMs`, with 0 at once. */
   readonly firstAfterMs?: number;
 }
 
 type Ends = Pick<Part<never, never>, 'stop' | 'close'>;
 type Log = (line: string) => void;
 
-/** No part may hold up the end of the program for longer. */
+/** The end of the program waits no longer than this for one part. */
 const CLOSE_MS = 10_000;
 
-/** The part that runs the jobs. */
+/** Starts the jobs. The result is a part too, which ends them with the program. */
 export function startJobs(jobs: readonly Job[], log: Log): { stop(): void } {
   const running = jobs.map(({ name, everyMs, run, firstAfterMs }) => {
     const job = every(name, everyMs, run, { log });
@@ -58,7 +58,7 @@ export function startJobs(jobs: readonly Job[], log: Log): { stop(): void } {
   };
 }
 
-/** Each step stands for itself: one that fails must not keep the next from running. */
+/** Runs one step of the program's end. A failure is logged, and the next step runs all the same. */
 async function attempt(step: (() => unknown) | undefined, log: Log): Promise<void> {
   try {
     await step?.();
@@ -67,12 +67,12 @@ async function attempt(step: (() => unknown) | undefined, log: Log): Promise<voi
   }
 }
 
-/** All at once, the last one first; nothing is waited for. */
+/** Calls `stop` of all parts, the last one first, and waits for none. */
 export function stopParts(parts: readonly Ends[], log: Log): void {
   for (const { stop } of parts.toReversed()) void attempt(stop, log);
 }
 
-/** One after the other, the last one first: whoever came later may need those before it. */
+/** Closes one part after the other, the last one first: a part may need those that were made before it. */
 export async function closeParts(parts: readonly Ends[], log: Log): Promise<void> {
   for (const { close } of parts.toReversed()) await within(CLOSE_MS, attempt(close, log));
 }

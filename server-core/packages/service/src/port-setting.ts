@@ -1,4 +1,4 @@
-/** A port from the environment: an unreadable one must not become some port that nobody chose. */
+/** Reads a port from the environment. Throws when it is no port number, else a port would open that nobody chose. */
 export function portSetting(name: string, otherwise: number, env = process.env): number {
   const text = env[name]?.trim();
   if (!text) return otherwise;

@@ -1,27 +1,27 @@
-/** What every program does around its work: help, ports, faults, signals. */
+/** Runs a program: prints its help, reports why it can't start, logs its faults and ends it on a signal. */
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import { isDatabaseBroken, isDiskFull } from '@tarvesk/platform';
 import { outliveLog } from '@tarvesk/platform/outlive-log';
 import type { Service } from './service.ts';
 
-/** `openService` gives all of it; a program without HTTP ports needs only its end. */
+/** A running program, as `openService` returns it. A program without HTTP ports gives only the fields for its end. */
 export type Running = Pick<Service, 'closeAll' | 'closed'> &
   Partial<Pick<Service, 'ports' | 'boundPorts'>> & {
-    /** For the line that ends the start, such as "данные: /var/lib/node". */
+    /** Facts for the line that the program logs once it runs, such as "данные: /var/lib/node". */
     readonly facts?: readonly string[];
   };
 
 export interface Program {
-  /** In brackets before every line. */
+  /** The program's name, in brackets before every line of its log. */
   readonly name: string;
   /** What `--help` prints: what the program is for, and the environment variables that are its settings. */
   readonly help: string;
-  /** A failure ends the process with its message. */
+  /** When it throws, the process ends and the log has the error's text. */
   readonly start: () => Promise<Running>;
-  /** Where an operator chooses another port, as the message of a port that can't be opened names it. */
+  /** The setting in which the operator can choose another port. He reads its name when the port can't be opened. */
   readonly portSetting?: string;
-  /** Hears of errors that nobody caught, after which the program goes on; by default standard error does. */
+  /** Called with errors that nobody caught; the program goes on. By default they are written to standard error. */
   readonly onFault?: (kind: 'uncaughtException' | 'unhandledRejection', message: string) => void;
 }
 
@@ -30,7 +30,7 @@ export async function runProgram(program: Program): Promise<void> {
   const { name, help } = program;
   const warn = (line: string) => console.error(`[${name}] ${line}`);
   function fail(reason: string): never {
-    // Written at once: the process ends with this line, which a service manager keeps.
+    // Written directly, since the process ends at once and the operator looks for this line.
     process.stderr.write(`[${name}] ⚠ сервер не запущен: ${reason}\n`);
     process.exit(1);
   }
@@ -44,7 +44,7 @@ export async function runProgram(program: Program): Promise<void> {
   process.on('uncaughtException', (error) => fault('uncaughtException', errorMessage(error)));
   process.on('unhandledRejection', (reason) => fault('unhandledRejection', errorMessage(reason)));
 
-  // From the first moment: whoever reads that it runs may end it at once.
+  // Signals are heard from the first moment: an operator may end a program that is still starting.
   const { promise: started, resolve: begin } = Promise.withResolvers<Running>();
   const stop = async () => {
     const running = await started;
@@ -69,14 +69,14 @@ export async function runProgram(program: Program): Promise<void> {
   if (facts.length > 0) console.log(`[${name}] ${facts.join(' · ')}`);
 }
 
-/** Another program has it, or it takes more rights. */
+/** Whether the error says that a port is taken, or needs more rights. */
 const isAboutPort = (error: unknown): boolean =>
   error instanceof Error &&
   'code' in error &&
   ['EADDRINUSE', 'EACCES'].includes(String(error.code)) &&
   'port' in error;
 
-/** Where the system or the database engine says it in its own words only. */
+/** The cause in plain words, for errors that the system or SQLite describes only in technical ones. */
 function causeOf(error: unknown): string {
   if (isDiskFull(error)) return 'на диске нет места: ';
   return isDatabaseBroken(error) ? 'База данных не открывается: ' : '';

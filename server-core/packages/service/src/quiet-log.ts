@@ -1,9 +1,9 @@
-/** Says the same thing once in a while, and then how often it happened: a full disk fails thousands of times. */
+/** Logs a repeated line once in ten minutes, with the number of repetitions: a full disk would cause thousands. */
 import { BoundedMap } from '@tarvesk/basics';
 
 const QUIET_MS = 10 * 60_000;
 const MAX_LINES = 1000;
-/** Some lines quote what strangers have sent: no part of that may stand by itself, as if this program had said it. */
+/** Some lines quote strangers. Each is cut and put on one line, else a part of the quote could pass for another line. */
 const MAX_LENGTH = 1000;
 
 export function quietLog(print: (line: string) => void, now: () => number): (line: string) => void {

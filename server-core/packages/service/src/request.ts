@@ -10,21 +10,22 @@ import type { Route } from './route.ts';
 import { turnOf, turnOfAddress } from './shared-loop.ts';
 
 const JSON_LIMIT = 1024 * 1024;
-/** It is there in pieces, as a whole, as text and as what that says. */
+/** A JSON body takes up to four times its size in memory: in pieces, as a whole, as text and as parsed values. */
 const JSON_TIMES = 4;
 const RAW_LIMIT = 16 * 1024 * 1024;
-/** On a short route: a longer body may have thousands of names, and each is sorted to check who has signed it. */
+/** Below this size a route with `isShort` reads a body without a turn. A longer one may take long to check and sort. */
 const SHORT_BYTES = 8 * 1024;
-/** It is there in pieces and as a whole. */
+/** A raw body takes up to twice its size in memory: in pieces and as a whole. */
 const RAW_TIMES = 2;
-/** How long one place is kept for a body that still comes, and what that must gain meanwhile. Without it the body is read on. */
+/** How long an arriving body keeps one place in memory. It keeps two for half as long, and is read on without them. */
 const ROOM_MS = 120_000;
+/** An arriving body must gain this much in this time, else its places in memory go to others. */
 const LOOK = { everyMs: 2000, bytes: 32 * 1024 };
 const TOO_LARGE = 'Слишком большой запрос';
 
 const NOTHING_TO_PROVE = () => {};
 
-/** What the handler gives to a new request. */
+/** A request as the handler gets it. */
 export interface Arrival {
   readonly req: IncomingMessage;
   readonly res: ServerResponse;
@@ -38,14 +39,14 @@ export class ServiceRequest {
   readonly res: ServerResponse;
   readonly url: URL;
   readonly path: string;
-  /** What follows the beginning that a route with "*" names, as it was sent: not decoded, and not to be trusted. */
+  /** The part of the path for which the route has "*", as the caller sent it: neither decoded nor checked. */
   rest = '';
-  /** Not the path that was sent: a caller could make as many of those as he likes. */
+  /** The route that answers. Turns are counted by its path, since a caller could invent any number of paths. */
   route: Pick<Route<never>, 'path' | 'isShort'> = { path: '' };
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
   #body: Fields | undefined;
-  /** To be called once the caller is known, or his request was of use. */
+  /** To be called once the caller is known or his request was useful. Then his network's large bodies wait less. */
   proved: () => void = NOTHING_TO_PROVE;
 
   constructor(arrival: Arrival) {
@@ -75,43 +76,43 @@ export class ServiceRequest {
   /** The user whose login came with the request, where the program has users. */
   readonly auth = (): string | null => null;
 
-  /** Who pays for what the request takes: memory, its connection, the time of the event loop. */
+  /** The user or network to whose share the request counts: of memory, connections and time of the event loop. */
   owner(): Owner {
     const userId = this.auth();
     return userId ? [userId] : networkOf(this.address);
   }
 
-  /** Resolves when the event loop has time for the caller: to be asked before each piece of a long answer. */
+  /** Resolves when the event loop has time for the caller. A route waits for it before each piece of a long answer. */
   readonly turn = (): Promise<void> => {
     const userId = this.auth();
     return userId ? turnOf([userId]) : turnOfAddress(this.address, this.route.path);
   };
 
-  /** The same before anything is done. Whoever leaves and asks again would otherwise fill his line with answers for nobody. */
+  /** Waits for the first turn, and throws if the caller has left: else his next request would wait behind this one. */
   readonly firstTurn = async (): Promise<void> => {
     await this.turn();
     if (this.res.closed) throw new AppError('Запрос оборван', { status: 400 });
   };
 
-  /** Called after a body has arrived, which may take minutes: throws when the caller may no longer call. */
+  /** Throws when the caller has lost his access while his body arrived, which may take minutes. */
   protected assertInTime(): void {}
 
   /**
-   * The body's JSON value as it is; an empty body reads as an empty object. Status 413 or 400 when it can't be taken, also
-   * with more than `maxParts` lists, objects, names and items.
+   * The body's JSON value; an empty body reads as an empty object. Throws with status 413 or 400 when the body is too
+   * large, is not JSON, or has more than `maxParts` lists, objects, names and items.
    */
   async readJson(limit = JSON_LIMIT, maxParts?: number): Promise<unknown> {
     let bytes = await readBody(this.req, limit, TOO_LARGE, (length) => this.holds(JSON_TIMES * length));
     const parse = (most = maxParts) => parseOutsideJson(bytes, TOO_LARGE, most);
     const [isEmpty, isHeavy] = [bytes.length === 0, bytes.length >= HEAVY_BYTES];
     const hasTurn = bytes.length >= SHORT_BYTES || !this.route.isShort;
-    // Whoever leaves before his turn no longer counts for what he holds: nothing of it is done.
+    // When the caller leaves before his turn, the memory of his body is free at once.
     if (hasTurn)
       this.res.once('close', () => {
         bytes = Buffer.alloc(0);
       });
     try {
-      // Packets come one after the other, and all from one place.
+      // Packets from mailboxes and frames need no line: they come one after the other anyway.
       if (!isHeavy || this.isKnown || roadOf(this.req) !== null) {
         if (hasTurn) await this.firstTurn();
         return isEmpty ? {} : parse();
@@ -126,7 +127,7 @@ export class ServiceRequest {
     }
   }
 
-  /** The JSON body; a value that is no object reads as one without fields. */
+  /** The fields of the JSON body; none when it is not an object. */
   readonly body = async (limit?: number): Promise<Fields> => {
     if (this.#body) return this.#body;
     const body = fieldsOf(await this.readJson(limit));
@@ -134,7 +135,7 @@ export class ServiceRequest {
     return body;
   };
 
-  /** For whoever had to read the body before the route. */
+  /** Keeps a body that had to be read before the route, to check who is calling. */
   keepBody(body: Fields): void {
     this.#body = body;
   }
@@ -145,10 +146,11 @@ export class ServiceRequest {
     return body;
   };
 
-  /** For chunks, which many bring at once: each waits with its sender for room in memory, and has that until it is answered. */
+  /** Reads a chunk of the drive once memory has room for it. Many chunks come at once, and their senders wait. */
   readonly bodyInTurn = (limit: number): Promise<Buffer> => {
     const bytes = Math.min(limit, Number(this.req.headers['content-length'] ?? limit));
-    // The shorter a body, the sooner its sender gives up: so it waits for others of its length only, or for none.
+    // The sender of a short body gives up sooner. So each waits only for bodies of its own length, and the shortest for
+    // none.
     if (bytes < HEAVY_BYTES) return this.rawBody(limit);
     const places = Math.round((RAW_TIMES * bytes) / MIB) || 1;
     return new Promise((resolve) => {
@@ -160,7 +162,7 @@ export class ServiceRequest {
     });
   };
 
-  /** Whoever stops, or sends slowly on purpose, keeps no room from others. */
+  /** Keeps the body's room in memory until the request is answered. A sender who stops or is too slow loses it. */
   async #useRoom(mostMs: number): Promise<void> {
     const answered = new Promise<void>((done) => {
       if (this.res.closed) done();
@@ -176,11 +178,11 @@ export class ServiceRequest {
     if (this.req.complete) await answered;
   }
 
-  /** Until it is answered, a request counts with what it brought; afterwards with what the caller has not read. */
+  /** Notes how many bytes the request holds in memory: first its body, then the part of the reply that waits unread. */
   readonly holds = (bytes: number): void => {
     if (!this.#held) {
       if (bytes < NOTABLE_BYTES) return;
-      // Whoever brings packets has bounds of his own.
+      // Packets from mailboxes and frames have limits of their own, so they don't count as a stranger's.
       const isKnown = this.isKnown || roadOf(this.req) !== null;
       const held = holdMemory(isKnown ? 'users' : 'strangers', this.owner(), () => this.res.destroy());
       this.res.once('close', () => held.end());

@@ -9,14 +9,14 @@ export interface Route<Request, Access = 'open'> {
   readonly path: string;
   readonly access: Access;
   readonly handle: (request: Request) => Answer | Promise<Answer>;
-  /** Routes of one group prove the caller before the method is looked at. */
+  /** A request with a wrong method is then refused only after the caller's access has been checked. */
   readonly group?: boolean;
   /**
-   * While its body is short it waits for no other caller: it costs less than a turn would. What then turns out long asks for
-   * its `firstTurn`.
+   * The route answers a short body without waiting for a turn, since its work is shorter than a turn. If there turns out
+   * to be more to do, the route waits for `firstTurn` itself.
    */
   readonly isShort?: boolean;
-  /** Pages of all websites may ask as they like: nothing is told or done here for the sake of an address. */
+  /** Pages of any website may call the route. It must not trust a caller for his address. */
   readonly anyPage?: boolean;
 }
 
@@ -44,7 +44,7 @@ export const refuse = (status: number, error: string, code?: AnyCode): Reply =>
 
 type Listed = Pick<Route<never, unknown>, 'path'>;
 
-/** Exact paths are looked up; only the few prefixes are searched. Within a path the first route holds. */
+/** Finds the routes for a path, in their order. Routes with "*" count only where no route has the exact path. */
 export function indexRoutes<R extends Listed>(routes: readonly R[]): (path: string) => readonly R[] {
   const exact = new Map<string, R[]>();
   const prefixes: R[] = [];

@@ -8,7 +8,7 @@ import type { Route } from './route.ts';
 const LAST_ANSWERS_MS = 5000;
 
 export interface ServiceOptions<Request, Access> {
-  /** In the order in which they were made; they end in reverse, so whoever holds the files stands first. */
+  /** The parts in the order in which they were made. They end in reverse: the part that holds the files stands first. */
   readonly parts: readonly Part<Request, Access>[];
   /** `(routes) => createHandler({ routes, … })`. */
   readonly handler: (routes: readonly Route<Request, Access>[]) => Handler;
@@ -18,7 +18,7 @@ export interface ServiceOptions<Request, Access> {
   readonly host?: string | undefined;
   readonly tls?: Tls | null;
   readonly log: (line: string) => void;
-  /** Hears of a port that could not be opened; by default the log does. */
+  /** Called for a port that could not be opened. By default the log says so. */
   readonly skipped?: (port: number, error: NodeJS.ErrnoException) => void;
 }
 
@@ -26,17 +26,17 @@ export interface Service {
   /** The ports that were asked for, and those that are open. */
   readonly ports: readonly number[];
   readonly boundPorts: readonly number[];
-  /** By port, in the order in which they opened. */
+  /** The open servers by port, in the order in which they opened. */
   readonly servers: ReadonlyMap<number, Server>;
-  /** Answers a request that came by another road. */
+  /** Answers a request that came through a mailbox or inside a frame. */
   readonly take: Handler['take'];
-  /** Begins the end: no new work, and the last answers get a few seconds. */
+  /** Begins the end of the program: it takes no new work, and its last answers get a few seconds. */
   closeAll(): void;
   /** Resolves when everything is closed. */
   readonly closed: Promise<void>;
 }
 
-/** Completes once the ports are open, also when none could be, and the parts started. A failure ends all parts first. */
+/** Resolves once all parts have started, even if no port could be opened. When one fails to start, all are ended. */
 export async function openService<Request, Access>(
   options: ServiceOptions<Request, Access>,
 ): Promise<Service> {
@@ -51,7 +51,7 @@ export async function openService<Request, Access>(
   }
 }
 
-/** For a program that is of no use without its one port: fails with the reason why that can't be opened. */
+/** Opens a program that needs its one port. Throws the reason when that can't be opened. */
 export async function openServiceAt<Request, Access>(
   port: number,
   options: Omit<ServiceOptions<Request, Access>, 'ports' | 'skipped'>,
@@ -112,7 +112,7 @@ function createEnd(
   parts: readonly Pick<Part<never, never>, 'stop' | 'close'>[],
   log: (line: string) => void,
 ): Pick<Service, 'closeAll' | 'closed'> {
-  // A program that found no free port has nothing to wait for, but its owner still uses its parts.
+  // Without an open port no server has to close. The parts are still in use then, until `closeAll` is called.
   const asked = Promise.withResolvers<void>();
   const ended = servers.map((server) => new Promise((done) => server.once('close', done)));
   const closed = Promise.all([asked.promise, ...ended]).then(() => closeParts(parts, log));
@@ -126,7 +126,7 @@ function createEnd(
       asked.resolve();
       for (const server of servers) server.close();
       stopParts(parts, log);
-      // A closed server no longer ends requests that never arrive whole, and each would hold the process.
+      // A closed server no longer ends requests that never arrive whole, and each would keep the process alive.
       setTimeout(cut, LAST_ANSWERS_MS).unref();
     },
   };

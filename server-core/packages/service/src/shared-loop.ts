@@ -1,20 +1,20 @@
 /**
- * The event loop is shared out like the disk: by owner, and the heaviest waits. Whatever reads or decides asks for a turn
- * before each of its pieces, and has it at once while there is time for all.
+ * Shares the event loop's time among its owners: users, networks and rooms. Long work is done in pieces, and each piece
+ * waits for a turn. While there is time for all, a turn comes at once; else the owner who has had least time is first.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
-/** A text passes several turns of the event loop on its way, and each may take so long. */
+/** Work goes on for so long before it pauses. A message needs several turns of the event loop, and waits in each. */
 const WORK_MS = 2;
-/** Then so many are left to everything else, since the runtime takes in one new connection in each; */
+/** In a pause the event loop makes so many turns for everything else. It accepts one new connection in each. */
 const TURNS_BETWEEN = 16;
-/** but no more than so many times as long as the work took, or a busy server would answer no question. */
+/** A pause is at most so many times as long as the work, else a busy server would answer nobody. */
 const REST = 3;
 
 function createLine(): (owner: Owner) => Promise<void> {
-  // Each waits on a connection of its own, and those are bounded; whoever has closed his has nothing left to do.
+  // The line needs no limit of its own: each waiting request has a connection, and the number of those is limited.
   const inTurn = createTurns({ places: 1, byTime: true });
   let workedMs = 0;
   return (owner) =>
@@ -22,7 +22,7 @@ function createLine(): (owner: Owner) => Promise<void> {
       void inTurn(owner, async () => {
         const startedAt = performance.now();
         goOn();
-        // A tick comes after all that promises have to do.
+        // The tick comes once all work that waited for this turn has stopped or waits for something else.
         await new Promise<void>((done) => process.nextTick(done));
         const endedAt = performance.now();
         workedMs += endedAt - startedAt;
@@ -35,32 +35,32 @@ function createLine(): (owner: Owner) => Promise<void> {
     });
 }
 
-/** Resolves when it is the owner's turn. It lasts until he waits for something else. */
+/** Resolves when it is the owner's turn. The turn lasts until the work after it waits for something else. */
 export const turnOf = createLine();
 
 const ofAddresses = createLine();
 
 /**
- * Behind an address may be a school or another homeserver: it waits for other addresses only, not for a crowd of users. Each
- * kind of question has a line of its own there: whoever asks much of one kind keeps nobody from signing in.
+ * The turn of a caller who is not signed in. Such callers wait only for each other, not for users. Behind an address may
+ * be a whole school, so each `kind` of request counts by itself: a flood of one kind keeps nobody there from signing in.
  */
 export const turnOfAddress = (address: string, kind = ''): Promise<void> =>
   ofAddresses([...networkOf(address), kind]);
 
 /**
- * Telling people what happens in a room waits for no crowd that reads, nor do they wait for it. Somebody may have thousands of
- * rooms, so the owner is whose they are, and then the room.
+ * The turn for telling members what happens in their room. It waits for no readers, and they don't wait for it. The owner
+ * is the room's owner and then the room, so that a user with thousands of rooms gets no more time than others.
  */
 export const turnOfRoom = createLine();
 
-/** What is read of a room once for all who open it. The owner is the same: neither he nor his room waits for a crowd. */
+/** The turn for reading something of a room once for all who open it. The owner is the same as for `turnOfRoom`. */
 export const turnOfRoomReading = createLine();
 
-/** In each turn of the event loop, of which somebody alone gets a quarter: a thousand of them would hold up the others. */
+/** So many requests begin in each turn of the event loop, and a single owner's fill only a quarter of the places. */
 const inShortTurn = createTurns({ places: 128, isLong: true });
 
 let next: Promise<void> | undefined;
-/** The same for all who ask in this one. */
+/** The event loop's next turn. All requests that wait for it share one promise. */
 function theNextTurn(): Promise<void> {
   next ??= nextTurn().then(() => {
     next = undefined;
@@ -68,7 +68,7 @@ function theNextTurn(): Promise<void> {
   return next;
 }
 
-/** Every request begins with it, and mostly at once. */
+/** Every request waits for this before anything is done, and mostly begins at once. */
 export const shortTurnOf = (owner: Owner): Promise<void> =>
   new Promise((goOn) => {
     void inShortTurn(owner, () => {

@@ -1,6 +1,6 @@
 /**
- * The one door for WebSockets. Whoever has not said who he is may send a few kilobytes and has little time; what anybody
- * begins and does not finish counts for his network.
+ * Accepts all WebSocket connections. Until a caller has shown who he is, he may send a few kilobytes and has ten seconds.
+ * Unfinished messages count for the memory of the caller's network.
  */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
@@ -17,66 +17,66 @@ import { turnOf, turnOfAddress } from './shared-loop.ts';
 /** The longest first message of an honest caller is 4 KB. */
 const MAX_BEFORE_ADMITTED = 4 * 1024 + 256;
 const ADMIT_WITHIN_MS = 10_000;
-/** A message may come in so many pieces, and one more for each half kilobyte: each takes hundreds of bytes beside its own. */
+/** The most pieces of one message, and one more for each half kilobyte. Every piece takes hundreds of bytes of memory. */
 const MAX_PIECES = 1024;
 const PIECE_BYTES = 512;
-/** What surrounds the payload of a ping or a pong. */
+/** The bytes of a ping or a pong beside its payload. */
 const CONTROL_BYTES = 6;
 
 const GUARDED = Symbol('guarded');
 
-/** What a part may serve: a door without these locks doesn't compile. */
+/** A handler of WebSocket connections made by this file. A part can serve no other, so that all have its limits. */
 export type GuardedUpgrade = UpgradeHandler & { readonly [GUARDED]: true };
 
 export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   /** The program's own subclass. */
   readonly WebSocket: Socket;
   readonly maxMessageBytes: number;
-  /** `serve` itself shares out what one packet brings; else each socket has one message in a turn of the event loop. */
+  /** True gives `serve` all messages of a packet at once. False gives it one in each turn of the event loop. */
   readonly takesAllAtOnce?: boolean;
   readonly admitWithinMs?: number | undefined;
-  /** From `createClientIp`, for a program behind a proxy. */
+  /** Finds the caller's address behind a proxy; made by `createClientIp`. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
-  /** Who takes the turn in which a socket begins, where the request tells it: a whole school may share an address. */
+  /** The user, if the request names him. He then waits for his own turn, and not for a school that shares his address. */
   readonly userOf?: (request: IncomingMessage) => string | undefined;
   readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
 }
 
 export interface Guest {
-  /** The caller's own, also behind a proxy. */
+  /** The caller's IP address, also when he comes through a proxy. */
   readonly address: string;
   /**
-   * The caller has shown what he must. To be called in the turn in which his message came. Whoever has no reason yet to
-   * send long messages gets a lower bound, and the full one by a later call. The connection counts for the user, or else
-   * for the caller's network.
+   * Lets a caller stay who has shown who he is. To be called in the turn in which his message came. With `maxBytes` his
+   * messages stay short until a later call without it. The connection counts for `user`, or else for the caller's
+   * network.
    */
   admit(as?: { readonly maxBytes?: number; readonly user?: Owner }): void;
-  /** Says why, and ends the connection without waiting for an answer. */
+  /** Sends the reason to the caller, and ends the connection without waiting for an answer. */
   turnAway(code: number, reason: string): void;
 }
 
 export interface SocketDoor<Socket extends typeof WebSocket> {
-  /** The open ones. */
+  /** All open connections. */
   readonly sockets: ReadonlySet<InstanceType<Socket>>;
   readonly handleUpgrade: GuardedUpgrade;
-  /** False when nothing has come since the last call. Otherwise it asks for a sign of life, for the next one. */
+  /** False when nothing has come since the last call. Otherwise it sends a ping, whose answer the next call finds. */
   probe(socket: InstanceType<Socket>): boolean;
   close(): void;
 }
 
-/** Plain fields and shared listeners: tens of thousands of these are open at once. */
+/** One connection. Tens of thousands are open at once, so it has plain fields, and all share their listeners. */
 class Place implements Guest {
   readonly socket: WebSocket;
   readonly link: Duplex;
   readonly address: string;
   isAdmitted = false;
-  /** What he may leave unfinished. */
+  /** The longest message that the caller may begin. */
   maxBytes = MAX_BEFORE_ADMITTED;
   deadline: NodeJS.Timeout | undefined;
-  /** Bytes since the last whole message; all of them until the caller is admitted. */
+  /** The bytes received since the last whole message, or since the start until the caller is admitted. */
   unfinished = 0;
   hasFinished = false;
-  /** Something has come since the last look. */
+  /** Whether something has come since the last `probe`. */
   isAlive = true;
   held: HeldPart | undefined;
 
@@ -99,7 +99,7 @@ class Place implements Guest {
 
   turnAway(code: number, reason: string): void {
     this.socket.close(code, reason);
-    // A stranger may never answer the farewell. Whoever reads has it once it is out.
+    // A stranger may never answer, so the connection is cut as soon as the reason is sent.
     this.link.end(() => this.link.destroy());
   }
 }
@@ -113,12 +113,12 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   userOf = () => undefined,
   serve,
 }: SocketDoorOptions<Socket>): SocketDoor<Socket> {
-  /** By socket, and by what carries it. */
+  /** Each connection, by its WebSocket and by the TCP or TLS socket below that. */
   const places = new WeakMap<object, Place>();
   const sockets = new Set<InstanceType<Socket>>();
   const wss = new WebSocketServer({
     noServer: true,
-    // It would make a listener for each.
+    // This option would add a listener to every connection.
     clientTracking: false,
     WebSocket: SocketClass,
     maxPayload: maxMessageBytes,
@@ -137,7 +137,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     if (place) place.hasFinished = true;
   }
 
-  /** These may also come amid an unfinished message. */
+  /** A ping or pong may come in the middle of a message, and doesn't count for the message's length. */
   function noteControl(this: WebSocket, data: Buffer): void {
     const place = places.get(this);
     if (place?.isAdmitted) place.unfinished -= data.length + CONTROL_BYTES;
@@ -151,7 +151,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
     place.unfinished = Math.max(0, before + piece.length);
     place.hasFinished = false;
     if (place.unfinished > place.maxBytes) {
-      // The message by which he is admitted may stand in the same piece, and is heard by then.
+      // The message by which the caller is admitted may stand in this very piece. It is read before the check runs.
       setImmediate(endIfTooLong, place);
       return;
     }
@@ -166,7 +166,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   const handleUpgrade: UpgradeHandler = async (request, link, head) => {
     const address = clientIp(request);
     link.on('error', ignoreError);
-    // Whoever connects may be sent megabytes at once.
+    // A new connection may be sent megabytes at once, so it waits for a turn.
     const userId = userOf(request);
     await (userId ? turnOf([userId]) : turnOfAddress(address));
     link.off('error', ignoreError);

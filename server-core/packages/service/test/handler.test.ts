@@ -175,7 +175,7 @@ test('long bodies take turns on a short route, too', async () => {
 });
 
 test('whoever leaves before his turn has done nothing', async (t) => {
-  // By this clock each piece of work is so long that all others have several turns of the event loop after it.
+  // Each piece of work takes 15 ms of this clock, so that several turns of the event loop are left to others after it.
   let ms = performance.now();
   t.mock.method(performance, 'now', () => ms);
   const work = async () => {

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { shortTurnOf, turnOf, turnOfAddress, turnOfRoom } from '../src/shared-loop.ts';
 
-/** Gives what reads for so long, and who has done so. */
+/** `read` waits for its owner's turn and works for `ms`. `done` lists the owners in the order in which they finished. */
 function reading() {
   const done: string[] = [];
   const read = async (owner: string, ms: number) => {

@@ -12,7 +12,7 @@ import { createSocketDoor } from '../src/socket-door.ts';
 const MIB = 1024 * 1024;
 memory.room = 64 * MIB;
 
-/** Admits whoever says "join"; to others it says goodbye. */
+/** A door that admits callers who say "join", and turns away those who say "bad token". */
 async function openDoor(t: TestContext) {
   const heard: string[] = [];
   const door = createSocketDoor({
@@ -35,7 +35,7 @@ async function openDoor(t: TestContext) {
   return { heard, port, url: `ws://127.0.0.1:${port}/` };
 }
 
-/** A client that ignores every farewell. */
+/** A client that never answers when the server closes the connection. */
 async function raw(t: TestContext, port: number): Promise<Socket> {
   const socket = connect(port, '127.0.0.1').on('error', () => {});
   t.after(() => socket.destroy());
