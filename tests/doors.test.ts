@@ -14,6 +14,7 @@ const DOORS = {
   'service/src/socket-door.ts': 'WebSockets: 4 KB and a deadline until admitted; unfinished messages',
   'transport/src/stealth/listener.ts': 'the tunnel: connections of strangers, a deadline, unfinished frames',
   'transport/src/udp-quic/socket.ts': 'every datagram; who opens one stands below',
+  'server/src/bots/area.ts': 'closes with the first caller, whom the bot API then serves',
   'relay/src/rendezvous.ts': 'UDP: one answer for each probe, nothing kept',
   'relay/src/udp-relay.ts': 'UDP: connections that strangers name',
 } as const;
