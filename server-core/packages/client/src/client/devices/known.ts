@@ -3,7 +3,7 @@ import { sizeOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { Device } from './types.ts';
 
-/** Characters: of some three hundred users, in whose place others are asked for anew. */
+/** Characters of saved device lists: enough for some three hundred users. The devices of others are asked for anew. */
 const SAVED_DEVICES = 2 ** 21;
 
 export interface KnownDevices {
@@ -16,7 +16,7 @@ export interface KnownDevices {
 
 export type SavedDevices = Record<string, Device[]>;
 
-/** Prekeys serve a single handshake each, and the homeserver hands out the next. */
+/** A prekey serves a single handshake, and the homeserver hands out the next one. */
 const withoutPreKeys = ({ deviceId, bundle }: Device): Device => ({
   deviceId,
   bundle: { ...bundle, oneTimePreKeys: [] },
@@ -37,7 +37,7 @@ export function saveDevices(c: Client): SavedDevices | undefined {
   return Object.fromEntries(kept.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));
 }
 
-/** The next reader asks the homeserver, unless this device is known; until it answers, the known ones stay in use. */
+/** Has the next reader ask the homeserver, unless the device is known. Until an answer comes, the known devices stay in use. */
 export function askAgain(c: Client, userId: string, deviceId?: string): void {
   const known = c.devices.learnt(userId).devices;
   if (known && !known.devs.some((device) => device.deviceId === deviceId)) known.at = 0;

@@ -21,16 +21,16 @@ import { noteRevoked } from './manifest.ts';
 import { genuineDevices, servedBundle } from './registry.ts';
 import type { DevicesMembers } from './types.ts';
 
-/** The user may be about to close the app. */
+/** How long a sign-out waits for the key backup: the user may be about to close the app. */
 const BACKUP_MS = 2000;
 
-/** In rooms, where each text needs the devices of many. */
+/** How old a device list may be for a text to a room, which needs the lists of all members. */
 export const DEVICES_MAX_AGE_MS = 60_000;
 
 export function deviceLists(c: Client) {
   /**
-   * "silent": his homeserver is. The own one may say so later than anybody waits, and an older one does by an empty list without
-   * the signed one.
+   * "silent": the user's homeserver doesn't answer. The own homeserver may say so later than anybody waits, and an older release
+   * says it by an empty list without a signed one.
    */
   async function ask(userId: string): Promise<Fields | 'silent' | 'offline'> {
     try {
@@ -38,16 +38,19 @@ export function deviceLists(c: Client) {
       const isAnswer = listOf(reply.devices).length > 0 || reply.manifest !== undefined;
       return isAnswer ? reply : 'silent';
     } catch (error) {
-      // A homeserver without a registry, or without that user.
+      // The homeserver has no registry, or no such user.
       if (!c.net.mayPassLater(error)) return {};
       return codeOf(error) === 'offline' ? 'offline' : 'silent';
     }
   }
 
-  /** The host hears nothing of it: it would take that for somebody else's doing, and keep all for the next login. */
+  /**
+   * Ends the own login. The host is not told that it has ended: it would take that for another device's doing, and keep the
+   * user's data for the next login.
+   */
   async function signOut(end: () => Promise<Fields>): Promise<Fields> {
     c.net.isAuthLost = true;
-    // Whoever can't read its last texts yet asks the other devices, which answer those alone whom the backup names.
+    // A contact who lacks the key of this device's last texts asks the other devices, and they have it from the backup.
     await within(
       BACKUP_MS,
       c.epoch.storeBackup().catch(() => 0),
@@ -55,7 +58,7 @@ export function deviceLists(c: Client) {
     try {
       await end();
     } catch (error) {
-      // Else the login had ended before.
+      // A 401 says that the login had ended before.
       if (statusOf(error) !== 401) {
         c.net.isAuthLost = false;
         throw error;
@@ -72,7 +75,7 @@ export function deviceLists(c: Client) {
 
       const reply = await ask(userId);
       if (typeof reply === 'string') {
-        // Another's homeserver that is down is not waited for with each text.
+        // A homeserver that is down is asked again after a while, and not with each text.
         const at = reply === 'silent' ? Date.now() : 0;
         if (cached && !cached.isUnknown) cached.at = Date.now();
         else c.devices.learnt(userId).devices = { devs: [], at, isUnknown: true };
@@ -107,21 +110,21 @@ export function deviceLists(c: Client) {
       const end = () =>
         revoke().catch(async (error: unknown) => {
           if (!mayPassLater(error)) throw error;
-          // Only the answer may have been lost: then the homeserver knows of no such active device any more.
+          // Only the answer to the first try may have been lost. The homeserver then knows no such device any more.
           return { ...(await revoke()), ok: true };
         });
       if (deviceId === c.deviceId) return signOut(end);
       const reply = await end();
       noteRevoked(c, [deviceId], c.nowMs());
       delete c.devices.learnt(c.userId).devices;
-      // The next connect finds that the stored list still names it.
+      // If this fails, the next connect finds the revoked device in the signed list.
       await c.publishDeviceManifest().catch(() => null);
       return reply;
     },
 
     async fetchBundle(peerId, told) {
       const bundle = await servedBundle(c, peerId, told).catch((error: unknown) => {
-        // Of an account that has ended: what it has signed can still be checked.
+        // The refusal names the key of an account that has ended: what it has signed can still be checked.
         const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
         if (root) c.devices.meet(peerId, fingerprintOf(root));
         throw error;

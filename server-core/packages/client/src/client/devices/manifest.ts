@@ -12,20 +12,20 @@ import type { Devices, DevicesMembers } from './types.ts';
 
 const MAX_IDS = 64;
 const MAX_AHEAD_MS = 300_000;
-/** Own devices that went from the list; saved beside the lists, under a name that no user id can have. */
+/** The name under which revoked own devices are saved, among the lists of users. No user can have it. */
 const REVOKED = '|revoked';
 
 export const devManText = (userId: string, ts: number, ids: readonly string[]): string =>
   `tarvesk/devices|${userId}|${ts}|${ids.join(',')}`;
 
-/** A stamp from the future counts as now: it would block everything after it. */
+/** A list from the future counts as signed now: else no later one would be accepted until then. */
 const notAhead = (ts: number): number => Math.min(ts, Date.now());
 
-/** Signed while the homeserver's clock was ahead, a list is refused by all peers. */
+/** Peers refuse a list that was signed while the homeserver's clock was ahead. */
 export const isAhead = (c: Client, manifest: unknown): boolean =>
   numberOr(fieldsOf(manifest).ts, 0) > c.nowMs() + MAX_AHEAD_MS;
 
-/** An own device was revoked, by this client (`at`) or in a list signed by another one. */
+/** Remembers own devices that were revoked, by this one (`at`) or in a list that another one has signed. */
 export function noteRevoked(c: Client, gone: readonly string[], at: number): void {
   const revoked = c.devices.learnt(REVOKED);
   const known = revoked.list;
@@ -41,7 +41,7 @@ export function deviceManifest(c: Client) {
     if (userId !== c.userId) return manifest.ids;
 
     const revoked = c.devices.learnt(REVOKED).list;
-    // A device that signed in again stands in a later list, which only a holder of the root can make.
+    // A revoked device that has signed in again stands in a later list, and only own devices can sign one.
     if (revoked && manifest.ts > notAhead(revoked.ts)) {
       revoked.ids = revoked.ids.filter((id) => !manifest.ids.includes(id));
     }
@@ -50,7 +50,7 @@ export function deviceManifest(c: Client) {
     return manifest.ids;
   }
 
-  /** Later than the stored list, unless peers refuse that one. Ahead of the homeserver alone, it isn't: that clock is behind. */
+  /** Later than the stored list, or the homeserver refuses it. A stored list too far ahead doesn't count: peers refuse it. */
   function signingTime(stored: unknown): number {
     const now = Math.floor(c.nowMs());
     const next = Math.floor(numberOr(fieldsOf(stored).ts, 0)) + 1;
@@ -61,7 +61,7 @@ export function deviceManifest(c: Client) {
     async publishDeviceManifest() {
       const { deviceId, identity, userId } = c;
       if (!deviceId || !identity || c._keysMissing) return null;
-      // A list signed from a failed read would strike every other device.
+      // Signed after a failed read, the list would strike every other device.
       const reply = await c._get(registryPath(userId));
       if (!Array.isArray(reply.devices)) throw new AppError('devices: нет списка', { code: 'server-error' });
 
@@ -86,7 +86,7 @@ export function deviceManifest(c: Client) {
         if (!reply || reply.isNew === true || reply.manifest === false) return true;
         if (!Array.isArray(reply.manifestIds)) return false;
         const signed = new Set(reply.manifestIds.map(String));
-        // Its revocation has arrived, but not the list without it.
+        // The homeserver still names a revoked device: the list without it has not arrived.
         if (c.devices.learnt(REVOKED).list?.ids.some((id) => signed.has(id))) return true;
         return [c.deviceId, ...listOf(reply.deviceIds)].some((id) => !signed.has(String(id)));
       },
@@ -94,7 +94,7 @@ export function deviceManifest(c: Client) {
       async allowedIds(userId, value, rootPgp) {
         const kept = (): string[] | null => c.devices.learnt(userId).list?.ids ?? null;
         const known = c.devices.learnt(userId).list;
-        // Stored by an earlier version, or before this device's own clock was set right.
+        // This device's clock may have been ahead when the list was stored.
         if (known) known.ts = notAhead(known.ts);
         const manifest = readManifest(value);
         // A homeserver that lost the list, or shows an older one, cannot widen it again.

@@ -26,7 +26,7 @@ export function publishing(c: Client) {
     if (!c.identity) return;
     const identity = createDeviceIdentity(c.identity);
     const preKeys = await publishPreKeys(identity, PREKEYS);
-    // Two publications may run at once; peers must only ever see one set.
+    // Two publications may run at once, and peers must see only one set of keys.
     if (c.deviceIdentity && c.devicePreKeys) return;
     c.deviceIdentity = identity;
     c.devicePreKeys = preKeys;
@@ -34,7 +34,7 @@ export function publishing(c: Client) {
 
   async function ownBundle(): Promise<DeviceBundle | null> {
     const { deviceId, identity, deviceIdentity, devicePreKeys } = c;
-    // Keys that replaced those of the account for want of a backup must reach nobody.
+    // Without the account's backup this device has made keys that only stand in for the real ones. They must reach nobody.
     if (!deviceId || !identity || !deviceIdentity || !devicePreKeys || c._keysMissing) return null;
     const { publicBundle, privateState } = devicePreKeys;
     // Older states lack the signature, and peers seal nothing to an unsigned key, nor to one of another root.
@@ -68,7 +68,7 @@ export function publishing(c: Client) {
       if (!c.deviceIdentity || !c.devicePreKeys) await makeKeys();
       const bundle = await ownBundle();
       if (!bundle) return null;
-      // From then on texts are sealed to this device, and without its keys nobody could open them.
+      // Texts are sealed to these keys from now on. If the app ended before it saved them, nobody could open the texts.
       if (c.deviceIdentity !== stored) await c.delivery.commits.saved();
       stored = c.deviceIdentity;
 

@@ -20,7 +20,7 @@ export function reportUnsigned(
   c.devices.reportKey({ kind: 'key-unverified', userId, deviceId, newFp, blocked });
 }
 
-/** The account's keys as the homeserver shows them now, or, in `told`, has just shown them with those of others. */
+/** The account's keys as the homeserver shows them now. `told`: it has just shown them in another answer. */
 export async function servedBundle(c: Client, userId: string, told?: unknown): Promise<PublicBundle> {
   const bundle = readBundle(fieldsOf(told).bundle) ?? readBundle(await c._get(bundlePath(userId)));
   if (!bundle) throw new AppError('Сервер не отдал ключ собеседника', { code: 'no-keys' });
@@ -45,13 +45,13 @@ const sameKeys = (a: DeviceBundle, b: DeviceBundle): boolean =>
 /** A homeserver may list thousands: checked all at once, they would freeze the app for seconds. */
 const CHECKED_AT_ONCE = 4;
 
-/** A tie goes to the one that stands first in the list. */
+/** The root that most devices have. Of two with the same count, the one that stands first in the list. */
 const mostCommon = (roots: readonly string[]): string =>
   [...Map.groupBy(roots, (root) => root).values()].reduce((best, same) =>
     same.length > best.length ? same : best,
   )[0] ?? '';
 
-/** Those to which may be sent: the contact's root vouches for all their keys. `known` ones were checked before. */
+/** The devices that messages may go to: the contact's root vouches for their keys. `known`: devices that were checked before. */
 export async function genuineDevices(
   c: Client,
   userId: string,
@@ -61,7 +61,7 @@ export async function genuineDevices(
   const checked = await inParallel(devices, CHECKED_AT_ONCE, async ({ deviceId, bundle }) => {
     try {
       if (!known.some((device) => sameKeys(device.bundle, bundle))) await verifyPreKeyBundle(bundle);
-      // Without this signature nothing is sealed to the device, although it announces that it could open it.
+      // A device that reads epoch keys gets none while its identity key is unsigned, so the host is told.
       if (!bundle.identityKeySignature && listOf(bundle.caps).includes('ek1'))
         reportUnsigned(c, userId, deviceId, bundle.identityKey, false);
       return [{ deviceId, bundle, root: fingerprintOf(bundle.pgpPublicKey) }];
@@ -72,7 +72,7 @@ export async function genuineDevices(
   });
   const signed = checked.flat();
   const roots = signed.map(({ root }) => root);
-  // One device with the known root is enough for it to stay.
+  // The contact keeps his root as long as one device has it.
   const isKnown = userId === c.userId || roots.length === 0 || roots.includes(c.devices.rootOf(userId));
   if (!isKnown && !c.devices.meet(userId, mostCommon(roots))) return [];
   const oldFp = c.devices.rootOf(userId);

@@ -5,7 +5,7 @@ import type { Client } from '../types/client.ts';
 import { contentsOf, merge } from './backup-contents.ts';
 import type { EpochKeys } from './types.ts';
 
-/** Of a sealed backup, its nonce: no other one has the same. */
+/** Characters that tell a sealed backup from all others: its nonce. */
 const BEGINNING = 24;
 
 export function backup(c: Client) {
@@ -57,7 +57,7 @@ export function backup(c: Client) {
       const contents = c.sync.open(sealed);
       c.epoch.isBackupKnown = contents !== null;
       if (!contents) {
-        // Left as it is: another key of this account may still open it.
+        // The stored backup stays: another key of this account may still open it.
         c._log('[sec] копия ключей эпох на сервере не открылась, новая не записывается');
         return null;
       }
@@ -80,7 +80,7 @@ export function backup(c: Client) {
         if (c.epoch.isBackupKnown && lacksOwnKey(contents)) c.epoch.backupSoon();
         if (contents) c.epoch.retryParked();
       } catch {
-        // Read again until it is known.
+        // `start` reads the backup again until it is known.
       }
     },
   } satisfies Partial<EpochKeys>;

@@ -13,7 +13,7 @@ function namesOf(c: Client, peer: string): string[] {
 export const allDerivedFor = (c: Client, key: EpochKey, peer: string): EpochKey[] =>
   namesOf(c, peer).map((name) => ekDeriveFor(key, name));
 
-/** The form with this id. Asked of all own keys for each message of a history, and only one is derived. */
+/** The form with this id. A history asks all own keys for each message, so only the right one is derived. */
 export function derivedAs(c: Client, key: EpochKey, id: string, peer: string): EpochKey | undefined {
   const name = namesOf(c, peer).find((one) => ekIdFor(key.id, one) === id);
   return name === undefined ? undefined : ekDeriveFor(key, name);

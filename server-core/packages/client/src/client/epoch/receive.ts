@@ -14,7 +14,7 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
     const failed = { from, roomId, msgId };
     const key = c.epoch.peerKey(from, id, to, at ?? undefined);
     if (!key) {
-      // The key came ahead of a first message, and opens once its sender is known: a question would reach all his devices.
+      // The key of a first message may be here, and opens once the sender is known. A question would reach all his devices.
       if (!quiet && c.epoch.senderKey(from, fromDevice)) void c.epoch.request(from, id);
       return { ...failed, error: 'нет ключа эпохи', _ek: true };
     }
@@ -29,12 +29,12 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
       return { ...failed, error: `EK: ${errorMessage(error) || 'сбой'}`, _ekBad: true };
     }
 
-    // Peers hold the keys derived for them: one could write what the user seems to have said.
+    // A peer holds the key that was derived for it, and could write what the user seems to have said.
     if (from === c.userId && to !== from) return { from, kind: 'foreign-self', _ignore: true };
     const inner = unbound(c, opened, env, (time) => c.epoch.peerKey(from, id, to, time) !== null);
     if (!inner) return { from, kind: 'carried-off', _ignore: true };
 
-    // What this message announces was sealed under the same key and may arrive years later.
+    // A time-locked text is sealed under the same key as its announcement, and may arrive years later.
     const lock = tlMeta(inner.tl);
     if (lock) c.epoch.hold(from, id, lock.u, to);
     return c.inbound.toEvent(inner, env, history);

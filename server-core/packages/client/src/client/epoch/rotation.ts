@@ -16,17 +16,17 @@ const dueAt = ({ createdAt }: EpochKey, now: number): number => Math.max(now, cr
 export function rotation(c: Client) {
   function add(createdAt: number, activeAt: number): void {
     c.epoch.addMine([{ ...ekNewKey(), createdAt, activeAt }]);
-    // Peers who miss it ask for it later: after a crash nobody would have it.
+    // Saved, since texts go out under the key: after a crash nobody could give it to a contact who lacks it.
     void c.delivery.commits.saved();
   }
 
-  /** After the keys of own devices whose clocks are some hours ahead, so that all of them turn to the new one. */
+  /** Later than the keys of own devices whose clocks are some hours ahead, so that all devices turn to the new one. */
   function afterOthers(now: number): number {
     const times = c.ek.mine.map(({ createdAt }) => createdAt).filter((at) => at < now + DAY_MS);
     return Math.max(now, ...times.map((at) => at + 1));
   }
 
-  /** One that was made while a clock was ahead takes over hours or years too late. */
+  /** A successor that was made while a clock was ahead doesn't count: it would take over hours or years too late. */
   const hasSuccessor = (current: EpochKey, now: number): boolean =>
     c.ek.mine.some(
       ({ createdAt, activeAt }) => createdAt > current.createdAt && activeAt <= dueAt(current, now),
@@ -38,7 +38,7 @@ export function rotation(c: Client) {
     async ensure() {
       if (c.ek.v2At > 0) return c.epoch.rotate();
       c.ek.v2At = c.epoch.now();
-      // Peers hold the older keys underived and could read what others are sent under them.
+      // Early releases gave peers the keys themselves: they could read what others are sent under them.
       return c.epoch.rotate(c.ek.mine.length > 0);
     },
 

@@ -6,14 +6,14 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 
-/** Nothing but a key, or the word whose key it is, can open the envelope. */
+/** Whether a message waits for its key, or for the answer whose key it is: nothing else can open it. */
 export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): boolean =>
   Boolean(_ek || ek || kind === 'ek-share');
 
-/** Only rows of the feed have a position. A row that was edited before this device read it is still a message. */
+/** An edit without a place in the feed. A row that was edited before this device read it has one, and is the message itself. */
 export const isEditOnly = ({ env, seq }: PendingEnvelope): boolean => Boolean(env.edit) && !seq;
 
-/** Its sender chooses the id, and an edit carries that of its message. */
+/** Names a waiting message: senders choose the ids, and an edit bears that of its message. */
 type Item = Pick<ClientEvent, 'from' | 'msgId'> & { edit?: boolean };
 
 const nameOf = ({ msgId, edit = false }: Item): string => `${edit}|${msgId}`;
@@ -21,10 +21,10 @@ const nameOf = ({ msgId, edit = false }: Item): string => `${edit}|${msgId}`;
 export class WaitingList {
   readonly #bySender = new Map<string, Map<string, PendingEnvelope>>();
   readonly #strangers = new OwnerTree();
-  /** Known as such, since too much waited, until nothing of theirs waits. */
+  /** Senders who turned out to be no strangers when too much waited. They stay here until nothing of theirs waits. */
   readonly #friends = new OwnerTree();
 
-  /** That they take in the saved state. */
+  /** How much room the messages take in the saved state. */
   get places(): number {
     return this.#strangers.weight + this.#friends.weight;
   }
@@ -37,7 +37,7 @@ export class WaitingList {
     return this.#bySender.keys();
   }
 
-  /** As they are now. */
+  /** A copy: the caller may take messages from the list meanwhile. */
   of(sender: string): PendingEnvelope[] {
     return [...(this.#bySender.get(sender)?.values() ?? [])];
   }
@@ -53,11 +53,11 @@ export class WaitingList {
   add(entry: PendingEnvelope): void {
     const { env, seq } = entry;
     const known = this.find(env);
-    // The inbox brings what live copies have overtaken.
+    // The inbox may bring an older copy, which the live link has overtaken.
     if (known && seq && seq < known.seq) return;
     const own = this.#bySender.get(env.from) ?? new Map<string, PendingEnvelope>();
     this.#bySender.set(env.from, own);
-    // The last copy counts, in the turn of the first: new words, or the same under a key that the user's new devices get.
+    // The last copy takes the place of the first: it may have new words, or a key that the user's new devices get.
     own.set(nameOf(env), { ...entry, ...known, env, seq: Math.max(known?.seq ?? 0, seq) });
     this.#treeOf(env.from).add(ownerOf(env.from), placesOf(env) - (known ? placesOf(known.env) : 0));
   }
@@ -72,7 +72,7 @@ export class WaitingList {
     return true;
   }
 
-  /** The oldest of whoever has most: of strangers, as long as they have more than their part. */
+  /** The oldest message of the sender who takes most room. Strangers come first, as long as they have more than their part. */
   firstToGo(strangers: ReadonlySet<string>): PendingEnvelope | undefined {
     while (this.#strangers.weight > PLACES * OF_STRANGERS) {
       const owner = this.#strangers.heaviest();
@@ -85,7 +85,7 @@ export class WaitingList {
     return this.#oldestOf(this.#friends.heaviest().at(-1) ?? '');
   }
 
-  /** His keys go last: they are small, and open all the others. */
+  /** Keys that the sender has shared go last: they are small, and open all the others. */
   #oldestOf(user: string): PendingEnvelope | undefined {
     const own = this.of(user);
     return own.find(({ env }) => env.kind !== 'ek-share') ?? own[0];

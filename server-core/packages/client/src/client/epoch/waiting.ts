@@ -10,20 +10,20 @@ import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
 import { isEditOnly, lacksKey, WaitingList } from './waiting-list.ts';
 
-/** By then the owner of the key no longer answers. */
+/** After this time the owner of a key no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
-/** How long reading stops for the keys of a contact, until they come: one who never gives any must hold up nobody else. */
+/** How long reading stops until a contact's keys come: one who never gives any must not hold up the others. */
 const PAUSE_MS = 20_000;
 
-/** Contacts, to when reading stopped for them first. */
+/** By contact, when reading first stopped for his keys. */
 const newPauses = () => new Map<string, number>();
 
 export function waitingEnvelopes(c: Client) {
   const waiting = new WaitingList();
 
-  /** Shown as unreadable, and the sender is asked to send it again. */
+  /** Shows the message as unreadable, and asks the sender to send it again. */
   function giveUp(
     entry: PendingEnvelope,
     failure: ClientEvent = unreadable(entry.env, 'нет ключа эпохи'),
@@ -31,14 +31,14 @@ export function waitingEnvelopes(c: Client) {
     const { from, fromDevice = null, roomId = null, kind } = entry.env;
     if (kind === 'ek-share') return;
     c.delivery.track({ p: showLate(c, failure, { ...entry, isEdit: isEditOnly(entry) }) });
-    // It is known as lost by then, so the history is asked for it first.
+    // The message is noted as lost by now, so it is looked for in the history first.
     c.repair.renewSession(from, fromDevice, roomId);
   }
 
   function show(event: ClientEvent, entry: PendingEnvelope): void {
     const { env, seq, at, isMissed = c.epoch.now() - at > LATE_MS } = entry;
     const isEdit = isEditOnly(entry) || Boolean(env.edit && c.envelopes.isSeen(env));
-    // The homeserver has forgotten it, so the state keeps it until the host has stored the text.
+    // The homeserver no longer has the message: it stays in the saved state until the host has stored it.
     c.epoch.opened.add(entry);
     const stored = () => {
       c.epoch.opened.delete(entry);
@@ -47,7 +47,7 @@ export function waitingEnvelopes(c: Client) {
     c.delivery.track({ seq, p: showLate(c, event, { ...entry, isMissed, isEdit }), stored });
   }
 
-  /** What waited when the app was opened has had its time. */
+  /** Reading doesn't stop for messages that waited before the app was opened. */
   function mayStillOpen({ env: { from }, at }: PendingEnvelope): boolean {
     if (!isRecent(at, PAUSE_MS)) return false;
     const pauses = c.link.connection.own(newPauses);
@@ -61,7 +61,7 @@ export function waitingEnvelopes(c: Client) {
     const strangers = c.epoch.strangersAmong(waiting.senders());
     while (waiting.places > PLACES * KEPT) {
       const entry = waiting.firstToGo(strangers);
-      // Strangers may never give their keys.
+      // Reading doesn't stop for strangers, who may never give their keys.
       const isFriend = entry && !strangers.has(entry.env.from);
       if (!entry || (isFriend && mayStillOpen(entry)) || !waiting.take(entry)) return;
       giveUp(entry);
@@ -78,7 +78,7 @@ export function waitingEnvelopes(c: Client) {
     },
 
     park(env, seq, srvAt = null) {
-      // A page of the history may bring it months later.
+      // A page of the history may bring a message months later.
       const isOld = srvAt !== null && c.nowMs() - srvAt > LATE_MS;
       const isMissed = (isOld || c.delivery.isMissed(srvAt)) && { isMissed: true as const };
       waiting.add({ env, seq, at: c.epoch.now(), srvAt, ...isMissed });
@@ -87,17 +87,17 @@ export function waitingEnvelopes(c: Client) {
     },
 
     retryParked(owner = null) {
-      // Opened before the host takes it, a text would be shown to nobody.
+      // Without a host that takes events, an opened text would be shown to nobody.
       if (!c.link.onEvent) return;
       const now = c.epoch.now();
       for (const entry of owner === null ? [...waiting] : waiting.of(owner)) {
-        // A share that opens retries the list itself, and the key of a ratchet message opens it once.
+        // A message before this one may have brought keys, with which the whole list was tried.
         if (waiting.find(entry.env) !== entry) continue;
         const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
         const mayOpenLater = lacksKey(event, entry.env) && now - entry.at < GIVE_UP_MS;
         if ((event.error && mayOpenLater) || !waiting.take(entry)) continue;
         const { from } = entry.env;
-        // Whoever has given all his keys may need a while for the next ones, too.
+        // All messages of this contact are open. For his next keys reading may stop once more.
         if (!event.error && !waiting.has(from)) c.link.connection.own(newPauses).delete(from);
         if (event._ignore) continue;
         if (event.error) giveUp(entry, event);
@@ -106,7 +106,7 @@ export function waitingEnvelopes(c: Client) {
     },
 
     requestMissing(owner = null) {
-      // Where the sender's keys are still to be read, his key may be here already, and he is asked after that.
+      // While the sender's devices are unknown, his epoch key may be here already, unopened. He is asked after that.
       for (const { env } of owner ? waiting.of(owner) : waiting)
         if (env.ek && (owner || c.epoch.senderKey(env.from, env.fromDevice)))
           void c.epoch.request(env.from, env.ek.id);

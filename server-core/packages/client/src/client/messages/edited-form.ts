@@ -2,7 +2,7 @@
 import { type Fields, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { AttachmentRecord, TextInner } from '../types/inner.ts';
 
-/** Of a file's object, what is not about the file. */
+/** Fields of a message with a file that are not about the file. */
 const ENVELOPE = ['t', 'msgId', 'sts', 'rt', 'fw', 'mn', 'silent', 'sec', 'ctx', 'from', 'a', 's', 'au'];
 const REPLACED = ['caption', 'editedAt', 'fwdFrom', 'fwdChat', '_origin'];
 const NOT_FILE: ReadonlySet<string> = new Set([...ENVELOPE, ...REPLACED]);
@@ -11,11 +11,11 @@ function fileOf(old: Fields, author: string): AttachmentRecord | null {
   const file = old.t === 'att' ? old : old.att;
   if (!isFields(file)) return null;
   const kept = Object.entries(file).filter(([name]) => !NOT_FILE.has(name));
-  // Without an origin it lies with its author, who need not be the editor.
+  // A file without an origin lies at its author's homeserver, and somebody else may edit the message.
   return { origin: homeOf(author), ...Object.fromEntries(kept) } as AttachmentRecord;
 }
 
-/** `old`: the object of the message as it was. Older clients take nothing but texts for an edit: a file goes inside. */
+/** `old`: the message before the edit. Older clients take only texts for an edit, so a file goes inside. */
 export function editedForm(me: string, old: Fields, edit: TextInner): TextInner {
   const author = nonEmpty(old.au) ?? nonEmpty(old.from) ?? me;
   const { rt, fw, mn, silent, sts } = old as Partial<TextInner>;

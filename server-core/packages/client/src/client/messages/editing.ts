@@ -15,7 +15,7 @@ import { textInner } from './text-inner.ts';
 interface EditOptions {
   /** The section that the message stands in. */
   readonly sec?: string | null;
-  /** For a repeated try: when the user made it. He may have edited the message elsewhere since. */
+  /** When the user made the edit. A repeated try names it, since he may have edited the message elsewhere meanwhile. */
   readonly editedAt?: number | undefined;
 }
 
@@ -60,16 +60,16 @@ export function editing(c: Client): EditingMembers {
     preview: unknown,
     options?: EditOptions | null,
   ): Promise<Edit> {
-    // At once: the user's last words win, however long each request takes.
+    // The time is noted before anything is asked: the user's last words win, however long each request takes.
     const editedAt = c.messages.stamps.ofEdit(msgId, options?.editedAt || undefined);
-    // Who got the new words first would never get the file that they belong to.
+    // The edit follows its message: a contact who got it first would never get the file.
     await c.messages.afterSending(msgId);
     const sec = options?.sec ? String(options.sec) : null;
     const card = (preview || null) as LinkPreviewCard | null;
     return { msgId, body: String(text), editedAt, preview: card, sec, sts: c.writtenAt.get(msgId) };
   }
 
-  /** Who reads only this form gets all of the message, at its place in the chat. */
+  /** The whole message in its new form, for devices that have never read the old one. */
   const objectOf = ({ msgId, body, editedAt, preview, sts }: Edit, old: Fields | null): TextInner =>
     editedForm(
       c.userId,
@@ -86,7 +86,7 @@ export function editing(c: Client): EditingMembers {
     return (await c.messages.targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
   }
 
-  /** Nothing else tells what it was and who has got it, and a homeserver may hide it. */
+  /** Only the own copy tells what the message was and who has got it. */
   const withoutCopy = (msgId: string): Error =>
     new AppError('Нет копии сообщения: неизвестно, что в нём и кто его получил', {
       code: c.net.outbox.holds(msgId) ? 'offline' : 'not-found',
@@ -97,7 +97,7 @@ export function editing(c: Client): EditingMembers {
     const { msgId, editedAt, sec } = edit;
     const sent = isSharedKeyGroup(room) && (await sentForm(c, room.id, msgId, ownCopyOfPost(msgId)));
     const old = sent || (await c.rooms.postObject(room.id, msgId));
-    // Written before the group had a key, it would go to all who have that now.
+    // A text from before the group had a key went to the members of then. As a post it would go to all of now.
     if (!old && room.type !== 'channel') throw withoutCopy(msgId);
     const inner = { ...objectOf(edit, old), ...(sec && { sec }) };
     await postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });
@@ -144,9 +144,9 @@ export function editing(c: Client): EditingMembers {
         await replacePost(room, edit);
         return { roomId, msgId, editedAt };
       }
-      // Also in a group with a shared key: each member has a copy of what was written before it had one.
+      // A group with a shared key may have older texts, of which each member has a copy.
       const sent = await ownCopyOf(c, room.id, msgId);
-      // Without its key, as a homeserver may describe it, all members would get the text of a post that is for a few.
+      // A homeserver may describe the group as one without a key. Then a post for a few would go to all members.
       const isPost = !sent && (isSharedKeyGroup(room) || c.rooms.keys.has(roomId));
       await (isPost ? replacePost(room, edit) : editPairwise(room, edit, sent));
       const copyId = ownCopyOfEdit(msgId, editedAt);

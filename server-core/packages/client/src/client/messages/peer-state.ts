@@ -33,7 +33,7 @@ export const goneError = (
 
 const MINUTE = 60_000;
 const LONG = 360 * MINUTE;
-/** Who wasn't there may have signed up since, and would get no files. */
+/** How long a state is kept. A friend who was not there may have signed up a minute later, and would get no files. */
 const LIFETIMES: Record<string, number> = { ok: 10 * MINUTE, unreachable: MINUTE, 'no-such-user': MINUTE };
 
 function stateOf(reply: Fields): PeerState | null {

@@ -10,7 +10,7 @@ const READ_DELAY_MS = 300;
 const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
-/** After a night many have written, and what the user writes shares the line. */
+/** Senders who are told at the same time. After a night there are many, and the user's own texts need the line as well. */
 const TOLD_AT_ONCE = 4;
 
 interface ReadQueue {
@@ -37,7 +37,7 @@ export function receipts(c: Client) {
   /** Peer to the message ids that it was told are read. */
   const reported = new Map<string, BoundedMap<string, true>>();
   const reads = new Map<string, ReadQueue>();
-  /** Senders who are being told: what comes meanwhile travels together, however slow the line is. */
+  /** Senders to whom a receipt is on its way. What they send meanwhile goes into the next one. */
   const beingTold = new Set<string>();
 
   const bodyOf = (to: string, msgIds: readonly string[], status: 'received' | 'read') => ({
@@ -65,7 +65,7 @@ export function receipts(c: Client) {
     try {
       await post(from, msgIds, 'received');
     } catch (error) {
-      // They go with the next ones.
+      // These ids go with the next receipt.
       if (c.net.mayPassLater(error)) return;
     } finally {
       beingTold.delete(from);
@@ -84,7 +84,7 @@ export function receipts(c: Client) {
     try {
       batch.settle(await post(peerId, batch.ids, 'read'));
     } catch (error) {
-      // The user has read them once, and may never look at them again.
+      // Repeated later: the user may never open these messages again.
       if (c.net.mayPassLater(error))
         await c.net.outbox.add({ path: PATH, body: bodyOf(peerId, batch.ids, 'read') });
       else for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);
@@ -124,7 +124,7 @@ export function receipts(c: Client) {
       confirm(event) {
         if (event.error || event.roomId || !event.msgId || !event.from) return;
         if (event.from === c.userId) return;
-        // Its sender has heard of it long ago, perhaps that it was read.
+        // For messages from before this login, another own device has sent the receipt long ago.
         if (c.delivery.position.isOlderThanLogin(event.seq ?? 0)) return;
         // The host confirms other attachments itself, once their content is on its homeserver.
         const isVoice = event.kind === 'attachment' && event.attachment.voice;

@@ -7,7 +7,7 @@ const REPLY_SNIPPET = 160;
 const MAX_GIFT_NAME = 64;
 const ANIMATIONS = ['lottie', 'gif', 'webp'];
 
-/** The last one that a date can hold, ms: hosts that format a later one fail. */
+/** The last time that a date can hold, ms: hosts that format a later one fail. */
 const LAST_TIME = 8.64e15;
 
 export function timeOf(value: unknown): number | null {
@@ -79,7 +79,7 @@ interface Types {
   number: number;
 }
 
-/** Hosts rely on the types of these members, and the peer may have written anything: what is something else is left out. */
+/** Leaves out members of a wrong type: the peer may have written anything, and hosts rely on the types. */
 export function typed<Shape extends Readonly<Record<string, keyof Types>>>(
   obj: Fields,
   shape: Shape,
@@ -103,7 +103,7 @@ const ATTACHMENT = {
 /** In "x\u202Efdp.exe" the end is read backwards: a program would pass for a document. */
 const DIRECTIONS = /\p{Bidi_Control}/gu;
 
-/** Pages and drawings with scripts. Opened under their type in a host's page, they would read the keys there. */
+/** Files of these types may hold scripts. Opened in a host's page, such a script would read the user's keys. */
 const SCRIPTED = /\b(?:html|xml)\b/i;
 
 /** The file of a message, for `fetchAttachment`. */
@@ -117,7 +117,7 @@ export const attachmentOf = (obj: Fields, from: string) => ({
   _origin: nonEmpty(obj.origin) ?? nonEmpty(homeOf(from)),
 });
 
-/** Hosts lead there by a click: a script in place of the address would read the keys in their page. */
+/** A web address. Hosts open it at a click, and a script in its place would read the user's keys. */
 const pageOf = (url: unknown): string | undefined => /^(?:https?:|www\.).*/is.exec(textOr(url, ''))?.[0];
 
 export const cardOf = (card: unknown): LinkPreviewCard | null =>

@@ -8,14 +8,14 @@ const CLAIM = 'claimed:';
 
 /** How `_peerIdk` keeps the key of a received handshake until the peer's bundle has confirmed it. */
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
-/** Of a device, or of an account without any: under it stand its session and the keys that it was given. */
+/** The address of a device, or of an account without devices. Sessions and handed-out keys are kept by it. */
 export const addressOf = (userId: string, deviceId?: string | null): string =>
   deviceId ? `${userId}|${deviceId}` : userId;
-/** Whose device or account it is. */
+/** The user in an address. */
 export const userAt = (addr: string): string => addr.split('|')[0] ?? '';
 export const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
-/** That a session may skip when its first message is read. */
+/** So many messages of a session may be missing before the first one that is read. */
 const MAX_SKIPPED = 1000;
 
 export function sessions(c: Client) {
@@ -24,7 +24,7 @@ export function sessions(c: Client) {
   /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */
   const isOwnAddress = (addr: string): boolean => addr === addressOf(c.userId, c.deviceId);
 
-  /** Of a user without devices nobody answers, and the next one may begin to read with any message. */
+  /** An account without devices never answers. Its first device may begin at any message, but can't skip too many. */
   const isTooLong = (addr: string): boolean =>
     userAt(addr) === addr && c.pendingHandshake.has(addr) && (c.sessions.get(addr)?.Ns ?? 0) > MAX_SKIPPED;
 
@@ -37,8 +37,8 @@ export function sessions(c: Client) {
   }
 
   /**
-   * A homeserver can write a handshake in a peer's name, so the first answer waits for proof that the peer's root
-   * has signed the key. A device that did not know our devices yet has used its account's key.
+   * Whether the peer's root has signed the key of a handshake: a homeserver can write one in the peer's name. A device that did
+   * not know the own devices yet has used its account's key.
    */
   async function isGenuine(addr: string, userId: string, bundle: PublicBundle): Promise<boolean> {
     const known = c._peerIdk[addr];
@@ -66,7 +66,7 @@ export function sessions(c: Client) {
       const identity = (deviceId && c.deviceIdentity) || c.identity;
       if (!identity) return;
       const { ratchet, handshake } = await startSession(identity, bundle);
-      // Another send may have set one up meanwhile.
+      // Another message may have begun a session meanwhile.
       if (leadsTo(addr, identityKey) || !c.devices.isRootOf(userId, bundle.pgpPublicKey)) return;
       c.sessions.set(addr, ratchet);
       c.pendingHandshake.set(addr, handshake);

@@ -8,33 +8,33 @@ import type { ClientEvent } from '../types/events.ts';
 import { userAt } from './sessions.ts';
 import type { Messages } from './types.ts';
 
-/** Under which a message's pin, or its author's reaction, has times of its own. */
+/** Pins and reactions have times of their own, under this name. */
 const markName = (target: unknown, emoji: unknown = 'pin'): string => `${emoji} ${target}`;
 
 export interface Stamps {
-  /** Now, when the message is new. */
+  /** When the message was written. The first call for an id notes the time. */
   of(msgId: string): number;
   /** When the user wrote a message that another own device has sent. */
   noteWritten(msgId: string, at: number): void;
-  /** Without a time now, but later than every edit of the message that this device knows of: the last one must win. */
+  /** The time of an edit: `at`, or now. It is later than that of every edit known here, since the last one must win. */
   ofEdit(msgId: string, at?: number): number;
   /** The same for a pin, or with `emoji` for a reaction. */
   ofMark(target: string, emoji?: string): number;
   /** False: a later edit of the same message is known. Without an author it is the user's own. */
   noteEdit(msgId: string, at: number, author?: string): boolean;
-  /** A pin or reaction to which its author has changed his mind since: a homeserver can repeat it, or turn the order round. */
+  /** Whether the author has changed a pin or reaction since: a homeserver can repeat it, or turn the order round. */
   isTakenBack(event: ClientEvent, at: unknown, author: string): boolean;
 }
 
-/** What a host has waiting after a long time without a network, and what its user may still edit. */
+/** Messages whose time is remembered: hosts repeat those that waited for a network, and users edit their last ones. */
 const MAX = 1000;
-/** Who keeps more has long shown the others: hosts compare the times of edits too. */
+/** Edits whose time is remembered. Hosts compare the times of older ones themselves. */
 const MAX_EDITS = 1000;
 export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
   const known = (msgId: string, author = c.userId): number => c.editedAt.get(`${author}|${msgId}`) ?? 0;
 
   function noteEdit(msgId: string, at: number, author = c.userId): boolean {
-    // A stamp from the future counts as now, when it comes and later: it would block everything after it. Own devices go on from it.
+    // An edit from the future counts as made now: else later ones would be refused until then. Own edits follow its time.
     const latest = author === c.userId ? Number.POSITIVE_INFINITY : c.nowMs();
     const time = Math.min(at, latest);
     if (time < Math.min(known(msgId, author), latest)) return false;
@@ -55,13 +55,13 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
     stamps: {
       of(msgId) {
         const known = c.writtenAt.get(msgId);
-        // This device's clock may have been ahead, and nobody there to tell.
+        // A time far ahead comes from a wrong clock, while there was no network to correct it. The message gets a new one.
         if (known !== undefined && known <= c.nowMs() + CLOCKS_MS) return known;
         const at = c.nowMs();
         // The next one stands below it.
         if (at === c.heardAt + 1) c.heardAt = at;
         setNewest(c.writtenAt, msgId, at, MAX);
-        // The host repeats the message also after a crash.
+        // Saved, since the host repeats the message also after a crash.
         c.delivery.track({});
         return at;
       },

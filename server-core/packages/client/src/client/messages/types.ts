@@ -90,12 +90,12 @@ export interface Messages {
     options?: { redeliver?: boolean; mustArrive?: boolean } | null,
   ): Promise<SendResult>;
   setPeerState(peerId: string, state: PeerState): void;
-  /** With its upload, if it has one. */
+  /** Sends a message, with its upload if it has one. `afterSending` waits for it. */
   whileSending<Result extends Partial<SendResult>>(
     msgId: string,
     work: () => Promise<Result>,
   ): Promise<Result>;
-  /** What changes the message has to follow it. Fails as the message did, and is repeated like that. */
+  /** Waits until a message is sent, so that an edit follows it. Fails if the message did; the host then repeats both. */
   afterSending(msgId: string): Promise<void>;
 
   confirm(event: ClientEvent): void;

@@ -9,15 +9,15 @@ import type { Client } from '../types/client.ts';
 import type { SessionRepair } from './types.ts';
 
 const WANT_MAX = 200;
-/** A question may be unreadable itself, or reach a host that is about to end. */
+/** A question is repeated: the peer may not be able to read it, or its app may end before it answers. */
 const ASK_AGAIN_MS = 60_000;
 const MAX_ASKS = 5;
-/** A peer answers a hundred in 15 seconds. */
+/** A peer sends a hundred messages again in 15 seconds. It has this long for the rest. */
 const ASK_FOR_REST_MS = 30_000;
 const WORKERS = 6;
-/** Whoever answers later holds up none of the others, nor their next question. */
+/** How long a round of questions waits for slow homeservers before the next one. */
 const ROUND_MS = 10_000;
-/** Whoever sends long ones that nothing opens would have them all read in vain. */
+/** After so many messages that still don't open, the rest of a peer's wait for the next time. */
 const MAX_MISSES = 10;
 
 /** When a message was asked for last, and how often. */
@@ -56,7 +56,7 @@ export function lostMessages(c: Client) {
   const isAnswering = (peer: string): boolean =>
     [...lostOf(peer).values()].some(({ at }) => isRecent(at, ASK_FOR_REST_MS));
 
-  /** What gave way before its key was here still stands in the history, and its sender may be away. */
+  /** Looks for lost messages in the history: their keys may have come since, and the sender may be away. */
   async function readAgain(peer: string): Promise<void> {
     if (!c.ek.peers[peer]) return;
     let misses = 0;
@@ -71,13 +71,13 @@ export function lostMessages(c: Client) {
       if (isRead) continue;
       const ids = lostOf(peer);
       const asked = ids.get(msgId);
-      // The next time the others come first.
+      // Put at the end, so that the others come first the next time.
       if (asked && ids.delete(msgId)) ids.set(msgId, asked);
       if (++misses === MAX_MISSES) return;
     }
   }
 
-  /** False while his devices can't be looked up: nothing that he sends again could be read either. */
+  /** False while the peer's devices can't be looked up: nothing that the peer sends again could be read either. */
   async function readFirst(peer: string): Promise<boolean> {
     const lookUp = async () => void (await c.deviceList(peer));
     await attempt(() => c.devices.lookUp(peer, 'devices', lookUp));
@@ -106,18 +106,18 @@ export function lostMessages(c: Client) {
     takeLost(peer) {
       const ids = lostOf(peer);
       const envelopeOf = (msgId: string) => ({ msgId, from: peer });
-      // The host may not have stored it yet: after a restart it would be lost again.
+      // A message stays noted until the host has stored it: if the app ended before, it would be lost again.
       for (const msgId of ids.keys())
         if (c.seen.has(c.envelopes.seenKey(envelopeOf(msgId)) ?? '')) ids.delete(msgId);
       if (ids.size === 0) c._lost.delete(peer);
       const unseen = [...ids].filter(([msgId]) => !c.envelopes.isSeen(envelopeOf(msgId)));
-      // The newest first, and none twice before all have been asked for.
+      // The newest come first, and none is asked for twice before all have been asked for.
       const due = unseen.filter(([, asked]) => isDue(asked)).sort(([, a], [, b]) => b.times - a.times);
       return due.slice(-WANT_MAX).map(([msgId]) => msgId);
     },
 
     async askForLost() {
-      // The backlog may bring them.
+      // While the backlog is read, it may still bring lost messages.
       const peers = c.delivery.isCaughtUp === false ? [] : [...c._lost.keys()];
       const due = peers.filter((peer) => !isAnswering(peer) && c.repair.takeLost(peer).length > 0);
       const asked = due.map((peer) => asking(peer, () => attempt(() => c.repair.ask(peer))));

@@ -20,7 +20,7 @@ export function rekeySignals(c: Client) {
   /** The last signal of each peer, to be checked. */
   const noted = new Map<string, { ts: number; sig: string | null }>();
   const acceptedTs = new Map<string, number>();
-  /** Of peers that are being answered, or were a moment ago: what they ask for meanwhile comes with the next answer. */
+  /** By peer, the message ids that it has asked for. While it is answered, and for 15 seconds after, further ones wait here. */
   const wanted = new Map<string, Set<string>>();
 
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
@@ -54,7 +54,7 @@ export function rekeySignals(c: Client) {
     } finally {
       after(ANSWER_EVERY_MS, () => {
         if (!wanted.get(peer)?.size) return wanted.delete(peer);
-        // A signal that was obeyed may ask for more than one event holds.
+        // After a signal that was obeyed, only the rest of its ids is left.
         const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
         return answerAndRest(peer, isObeyed ? resendWanted : answer);
       });
@@ -89,7 +89,7 @@ export function rekeySignals(c: Client) {
         const { pgpPublicKey } = devices[0]?.bundle ?? (await c.fetchBundle(peer));
         if (!(await pgpVerify(pgpPublicKey, signedText(peer, c.userId, ts), sig))) return false;
       } catch {
-        // No key, or an unreadable one: nobody has signed this.
+        // Without a readable key nobody can have signed this.
         return false;
       }
       acceptedTs.set(peer, ts);
