@@ -21,7 +21,7 @@ export function hexToBytesStrict(hex: string): Uint8Array {
 export const isHex64 = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
-/** There may be more of them than a call takes arguments. */
+/** Joins any number of arrays; `concatBytes` takes only as many as a call has arguments. */
 export function joinBytes(parts: readonly Uint8Array[]): Uint8Array {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;
@@ -42,10 +42,10 @@ export function randomBytes(length: number): Uint8Array {
 
 export const randomHex = (length: number): string => bytesToHex(randomBytes(length));
 
-/** Ids, labels and short messages, whatever letters they have. */
+/** Room for short texts, whatever letters they have. */
 const short = new Uint8Array(768);
 
-/** Through a ready array: a new one from the encoder costs several times as much as a short text. */
+/** Short texts are written into an array that is there already: a new one costs several times as much. */
 export function utf8(text: string): Uint8Array {
   if (text.length * 3 > short.length) return encoder.encode(text);
   return short.slice(0, encoder.encodeInto(text, short).written);

@@ -16,7 +16,7 @@ function ordered(value: unknown, depth: number, without?: string): unknown {
   for (const name of Object.keys(source).sort()) {
     if (name === without) continue;
     const member = ordered(source[name], depth + 1);
-    // Assigned, this one name would set the prototype and leave the text.
+    // An assignment to this name would set the prototype, and the member would be missing in the text.
     if (name === '__proto__') Object.defineProperty(target, name, { value: member, enumerable: true });
     else target[name] = member;
   }
@@ -26,7 +26,7 @@ function ordered(value: unknown, depth: number, without?: string): unknown {
 /** Throws a `RangeError` for a value nested deeper than any honest document. */
 export const canonicalJson = (value: unknown): string => JSON.stringify(ordered(value, 0)) ?? 'null';
 
-/** Of values that stand in thousands of documents. */
+/** The bytes of values that stand in thousands of documents. */
 const sharedBytes = new WeakMap<object, Uint8Array>();
 
 /**
@@ -41,7 +41,7 @@ export function shareCanonicalBytes(value: object): number {
 /** The canonical JSON text as bytes. A long text that is shared is copied, and never written or read as a text again. */
 export const canonicalBytes = (value: unknown): Uint8Array => bytesOf(value, canonicalJson);
 
-/** The same for whoever hashes it no more: its members need no order. */
+/** JSON text as bytes, for documents that are neither signed nor hashed: their members need no order. */
 export const jsonBytes = (value: object): Uint8Array => bytesOf(value, JSON.stringify);
 
 function bytesOf(value: unknown, write: (value: unknown) => string): Uint8Array {
@@ -65,6 +65,6 @@ function bytesOf(value: unknown, write: (value: unknown) => string): Uint8Array 
   return concatBytes(...parts, utf8('}'));
 }
 
-/** The same text without one top-level member: a signature never covers itself. */
+/** The canonical JSON text without one top-level member: a signature never covers itself. */
 export const canonicalJsonWithout = (value: object, member: string): string =>
   JSON.stringify(ordered(value, 0, member));

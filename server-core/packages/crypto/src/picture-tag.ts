@@ -2,13 +2,13 @@
 import { bytesToHex, utf8 } from './bytes.ts';
 import { sha256 } from './primitives.ts';
 
-/** So many a device keeps, and its homeserver names those alone. Each may have 700 KB. */
+/** A device keeps so many pictures, of up to 700 KB each. Its homeserver remembers them, and sends none twice. */
 export const MAX_PICTURES = 20;
 
-/** One picture stands in the views of a room for thousands. */
+/** Tags that were computed before: the same picture stands in the views of thousands of members. */
 const tags = new WeakMap<object, string>();
 
-/** Undefined where there is none. */
+/** The tag of a picture; undefined when there is no picture. */
 export function pictureTag(picture: unknown): string | undefined {
   if (typeof picture !== 'object' || picture === null) return undefined;
   const { mime, data } = picture as { mime?: unknown; data?: unknown };

@@ -98,7 +98,7 @@ export async function encryptBlobV2Async(
   return { key, nonce, ciphertext: await runInTurns(sealAll(bytes, key, nonce), every) };
 }
 
-/** A part of the ciphertext alone, with the same pauses: a large upload need not hold all of it. */
+/** Seals a part of a file, with pauses between the segments: a large upload need not hold all of it. */
 export const encryptRange = (
   bytes: Uint8Array,
   key: Uint8Array,
@@ -116,7 +116,7 @@ export const decryptSegments = (
   total: number,
 ): Uint8Array => runAll(openSteps(key, nonce, ct, i0, total));
 
-/** The same with pauses, into the place of those segments in the file. */
+/** Opens a piece with pauses between the segments, and writes it to its place in the file. */
 export async function decryptSegmentsInto(
   target: Uint8Array,
   key: Uint8Array,

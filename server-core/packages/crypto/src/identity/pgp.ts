@@ -21,10 +21,10 @@ export interface PgpKeyPair {
   readonly publicKey: string;
 }
 
-/** Far more than a key or a letter needs. Packed, some hundred kilobytes of a stranger could fill the memory. */
+/** The library unpacks no more than this: a stranger may pack gigabytes into some hundred kilobytes. */
 const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
 
-/** Many times an honest key or signature. Of a long text, each megabyte has its reader work for seconds. */
+/** Keys and signatures are never longer. The library works for seconds on each megabyte of a long one. */
 const MAX_ARMORED = 65_536;
 
 const ofUsualLength = (armored: string): string => {
@@ -33,19 +33,21 @@ const ofUsualLength = (armored: string): string => {
 };
 
 /**
- * A stranger may have made it. All accounts have keys of this one form; others may have their reader calculate for minutes, with
- * long numbers or thousands of signatures.
+ * Reads a key that a stranger may have made. All accounts have keys of this one form; others, with long numbers or thousands of
+ * signatures, could keep the reader busy for minutes.
  */
 async function readPeerKey(armoredKey: string) {
   const key = await readKey({ armoredKey: ofUsualLength(armoredKey) });
   const kinds = key.getKeys().map(({ keyPacket }) => keyPacket.algorithm);
-  // Each of the two keys has its signature, and one user id stands between them.
+  // The key has five parts: two keys, a signature for each, and a user id.
   const isUsual = `${kinds}` === `${[enums.publicKey.eddsaLegacy, enums.publicKey.ecdh]}`;
   if (!isUsual || key.toPacketList().length > 5) throw new Error('ключ, которым никто не пользуется');
   return key;
 }
 
-/** An own key may have been made before the clock was set back; the library refuses a key from the future. */
+/**
+ * The time to sign at. The clock may have been set back since the key was made, and the library refuses a key from the future.
+ */
 const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created.getTime()));
 
 /** The user id names the display name and, as its comment, the federated user id. */
@@ -76,7 +78,7 @@ export function keyMadeAt(armored: string): number {
   return 1000 * new DataView(bytes.buffer).getUint32(2 + (tag & 0x40 ? newLengthBytes : oldLengthBytes));
 }
 
-/** Of two armored public keys. Every device comes to the same answer. */
+/** Whether the first armored public key is older than the second. Every device comes to the same answer. */
 export function isOlderKey(one: string, other: string): boolean {
   const [at, otherAt] = [keyMadeAt(one), keyMadeAt(other)];
   return at === otherAt ? one < other : at < otherAt;
@@ -100,7 +102,7 @@ export async function pgpVerify(
   armoredSignature: string,
 ): Promise<boolean> {
   const signature = await readSignature({ armoredSignature: ofUsualLength(armoredSignature) });
-  // Each further one would be checked as well.
+  // The library would check any number of signatures.
   if (signature.packets.length > 1) return false;
   const { signatures } = await verify({
     message: await createMessage({ binary: data }),

@@ -43,7 +43,7 @@ function der(prefix: Uint8Array, key: Uint8Array): Buffer {
 export function nodeKeys(curve: keyof typeof CURVES): NodeKeys {
   const { privatePrefix, publicPrefix, generate } = CURVES[curve];
   const publicKeys = new Map<string, KeyObject>();
-  // Held by the caller's own array, so that no private key outlives its owner here.
+  // A key object goes with the caller's array, so that no private key outlives its owner here.
   const privateKeys = new WeakMap<Uint8Array, KnownKey>();
 
   function privateObject(key: Uint8Array): KeyObject {

@@ -15,7 +15,7 @@ const plain = (data: Buffer): Uint8Array => new Uint8Array(data.buffer, data.byt
 
 export const sha256: Primitives['sha256'] = (data) => plain(hash('sha256', data, 'buffer'));
 
-/** Overwritten by every call: new arrays would cost as much as the hashes of a short input. */
+/** Every call overwrites these arrays. New ones would cost as much as the hashes of a short input. */
 const innerSpace = new Uint8Array(HASH_BLOCK + 192);
 const outer = new Uint8Array(HASH_BLOCK + 32);
 

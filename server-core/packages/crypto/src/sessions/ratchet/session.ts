@@ -6,7 +6,7 @@ import { kdfChainKey, kdfRootKey } from './kdf.ts';
 import { loadState, type RatchetSessionState, saveState } from './state.ts';
 import type { RatchetPacket } from './wire.ts';
 
-/** Bounds the work that one forged header can cause. */
+/** So many messages may be missing before the next one. A forged message can cause no more work than that. */
 const MAX_SKIP = 1000;
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
