@@ -174,8 +174,7 @@ test('an odd value in an answer or a frame moves nothing that counts', async (t)
   const received = await survivor.receive();
   assert.ok(received.some((event) => 'text' in event && event.text === 'still there?'));
   const told = { device: 'phone', seq: 2 ** 50, q: { edit: 2 ** 50 } };
-  const { q } = await bob._post('/_tarvesk/client/v1/ack', told);
-  survivor.delivery.position.fallQueues(told.q, Object(q));
+  survivor.delivery.position.compare(await bob._post('/_tarvesk/client/v1/ack', told), told.q);
   await alice.editText(BOB, 'm2', 'still here!');
   const edited = await survivor.receive();
   assert.ok(edited.some((event) => event.kind === 'edit' && event.text === 'still here!'));

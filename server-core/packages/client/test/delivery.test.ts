@@ -139,10 +139,10 @@ test('the host stays quiet for all that was missed, however long it takes, and f
   client.delivery.markConnecting();
   show(1000);
   show(0);
-  client.delivery.position.openGap();
+  client.delivery.gaps.open('feed');
   client.delivery.endCatchUp();
   show(1000);
-  client.delivery.position.closeGap(client.delivery.position.mark());
+  client.delivery.gaps.close('feed', client.delivery.gaps.mark());
   show(1000);
   assert.deepEqual(
     events.map(({ _catchup = false }) => _catchup),
@@ -548,10 +548,10 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   assert.deepEqual(acks, [[0, { receipt: 300 }]]);
   // The sign-in page of a public network is no empty inbox.
   await pass(400);
-  assert.equal(client.delivery.position.isBehind, true);
+  assert.equal(client.delivery.gaps.hasAny, true);
   client._get = async () => ({ messages: [], receipts: [receipt(301), receipt(899), receipt(900)] });
   void client.delivery.drain();
-  while (client.delivery.position.isBehind) await pass(200);
+  while (client.delivery.gaps.hasAny) await pass(200);
   push(client, { type: 'receipt', ...receipt(901) });
   await client.commit({ force: true });
   assert.deepEqual(acks.at(-1), [0, { receipt: 901 }]);
@@ -708,7 +708,7 @@ test('what the homeserver calls cut off is read to its end, however little has c
   assert.equal(events.at(-1)?.msgId, 'text', 'texts wait for no queue');
   await client.commit({ force: true });
   assert.deepEqual(acks, [[5, { edit: 1, convpurge: 2 }]]);
-  while (client.delivery.position.isBehind) await pass(200);
+  while (client.delivery.gaps.hasAny) await pass(200);
   await client.commit({ force: true });
   assert.deepEqual(acks.at(-1), [5, { edit: 7, convpurge: 6 }]);
   assert.equal(events.filter(({ kind }) => kind === 'edit').length, 4);
@@ -732,7 +732,7 @@ test('a text whose edit came before it is read while the rest of the edits is st
   push(client, { type: 'edit', ...overtaking });
   message(9, rows[1]?.envelope ?? envelope('m9'));
   slow.resolve();
-  while (client.delivery.position.isBehind) await pass(200);
+  while (client.delivery.gaps.hasAny) await pass(200);
   const texts = events.flatMap(({ kind, msgId }) => (kind === 'text' ? [msgId] : []));
   assert.deepEqual(texts, ['m8', 'm9']);
 });

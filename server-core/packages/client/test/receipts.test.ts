@@ -114,13 +114,13 @@ test('direct texts and voice messages are confirmed by themselves, in as few req
 
 test('texts of an inbox that takes longer than the catch-up are confirmed together at its end', async (t) => {
   const { client, posted } = device(t);
-  client.delivery.position.openGap();
+  client.delivery.gaps.open('feed');
   client.delivery.isCaughtUp = true;
   for (const msgId of ids(300)) client.messages.confirm({ kind: 'text', text: '', from: BORIS, msgId });
   for (const msgId of ids(20))
     client.messages.confirm({ kind: 'text', text: '', from: `${msgId}:x.org`, msgId });
   assert.equal(posted.length, 0);
-  client.delivery.position.closeGap(client.delivery.position.mark());
+  client.delivery.gaps.close('feed', client.delivery.gaps.mark());
   assert.ok(posted.length < 10, 'what the user writes shares the line');
   for (let turns = 0; turns < 20 && posted.length < 21; turns++) await turn();
   assert.equal(posted.length, 21);

@@ -24,6 +24,7 @@ import { timeLocks } from './chats/time-lock.ts';
 import { catchUp } from './delivery/catch-up.ts';
 import { deletedMessages } from './delivery/deleted.ts';
 import { emitting } from './delivery/emit.ts';
+import { inboxGaps } from './delivery/inbox/gaps.ts';
 import { inbox } from './delivery/inbox/inbox.ts';
 import { feedItems } from './delivery/rows.ts';
 import { serviceSignals } from './delivery/service-signals.ts';
@@ -185,7 +186,7 @@ export const features = [
   area('inbound', { inner: [decoder, toEvent] }),
   area('repair', { open: [sessionRepair], inner: [lostMessages, rekeySignals] }),
   area('delivery', {
-    open: [committing, inbox, readingPosition],
+    open: [committing, inbox, inboxGaps, readingPosition],
     inner: [acknowledging, catchUp, deletedMessages, emitting, feedItems, serviceSignals, undecrypted],
   }),
   area('link', { open: [connecting, heartbeat, reconnecting], inner: [frames, freshLogin, polls] }),

@@ -35,7 +35,7 @@ export function catchUp(
     },
 
     // A long inbox is still read after the window has closed.
-    isMissed: (at) => (!c.delivery.isCaughtUp || c.delivery.position.isBehind) && !(at && at >= connectedAt),
+    isMissed: (at) => (!c.delivery.isCaughtUp || c.delivery.gaps.hasAny) && !(at && at >= connectedAt),
 
     prolongCatchUp() {
       if (c.delivery.isCaughtUp) return;

@@ -4,6 +4,7 @@ import type { QueueKind } from '@tarvesk/wire';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { DeletedMessages } from './deleted.ts';
+import type { InboxGaps } from './inbox/gaps.ts';
 import type { Commits } from './storing/commit.ts';
 import type { ReadingPosition } from './storing/reading-position.ts';
 
@@ -54,6 +55,7 @@ export interface DeliveryMembers {
 /** What only areas use: hosts don't see it. */
 export interface Delivery {
   readonly position: ReadingPosition;
+  readonly gaps: InboxGaps;
   readonly deleted: DeletedMessages;
   readonly commits: Commits;
   /** Unset before the first connection. */

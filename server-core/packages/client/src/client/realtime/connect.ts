@@ -64,7 +64,7 @@ export function connecting(c: Client) {
     askAgain(c, c.userId);
     // Some networks let no socket through, and a dead line lets one wait for long.
     c.link.poll();
-    c.delivery.position.reconnect();
+    c.delivery.gaps.reconnect();
     if (c._cursorFrozen) void c.delivery.drain();
   }
 

@@ -54,7 +54,7 @@ export function historyFrames(c: Client) {
       if (row.envelope.ek && isNext(row.seq) && row.seq > c.cursor) {
         c.delivery.takeRow({ ...row, at: row.at ?? c.nowMs() });
       }
-      if (mayLeave && c.delivery.position.isQueueCut('edit')) c.link.leaveToInbox('edit');
+      if (mayLeave && c.delivery.gaps.isOpen('edit')) c.link.leaveToInbox('edit');
       else c.delivery.takeEdit(row.envelope, numberOr(frame.qid, 0));
       if (isNext(row.seq)) c.delivery.position.advance(row.seq);
     },

@@ -8,9 +8,9 @@ import type { FrameTable } from './frames.ts';
 export function queueFrames(c: Client) {
   /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
   function register(kind: QueueKind, frame: Fields, p: unknown): void {
-    const isInOrder = c.delivery.position.takeQueued(kind);
+    const isInOrder = c.delivery.gaps.takeLive(kind);
     c.delivery.track({ qkind: kind, qid: isInOrder ? numberOr(frame.qid, 0) : 0, p });
-    if (isInOrder && c.delivery.position.isQueueCut(kind)) c.link.leaveToInbox(kind);
+    if (isInOrder && c.delivery.gaps.isOpen(kind)) c.link.leaveToInbox(kind);
   }
 
   const queued =

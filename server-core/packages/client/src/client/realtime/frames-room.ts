@@ -146,7 +146,7 @@ export function roomFrames(c: Client) {
     'channel-keyreq'(frame) {
       const answered = answerWhenOnline(idOf(frame.roomId), idOf(frame.from));
       // No inbox has the rest of a queue that was cut off. It is pushed again in order, and a newer request would confirm it.
-      const isAhead = c.delivery.position.isQueueCut('keyReq') && !frame.repush;
+      const isAhead = c.delivery.gaps.isOpen('keyReq') && !frame.repush;
       c.delivery.track({ qkind: 'keyReq', qid: isAhead ? 0 : numberOr(frame.qid, 0), p: answered });
     },
 

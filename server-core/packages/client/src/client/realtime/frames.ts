@@ -55,8 +55,8 @@ function accountFrames(c: Client) {
         amount: numberOr(amount, 0),
         note: textOr(note, ''),
       }),
-    ready({ ack }) {
-      c.delivery.position.noteConfirmed(numberOr(ack, 0));
+    ready(frame) {
+      c.delivery.position.compare(frame);
       c.delivery.emit({ kind: 'ready' });
     },
     'self-signal': (frame) => c.sync.takeSignal(frame),
@@ -72,7 +72,7 @@ const mayBeStored = ({ type, seq, qid }: Fields): boolean => !type || Boolean(se
 
 /** The next frame would confirm this one too: the homeserver still has it, and the inbox brings it. */
 function leaveAllToInbox(c: Client): void {
-  for (const kind of QUEUE_KINDS) if (QUEUES[kind].list) c.delivery.position.cutQueue(kind);
+  for (const kind of QUEUE_KINDS) if (QUEUES[kind].list) c.delivery.gaps.open(kind);
   c.link.leaveToInbox();
 }
 

@@ -27,7 +27,7 @@ export const polls = (c: Client): Pick<LiveLink, 'poll' | 'leaveToInbox'> => ({
   },
 
   leaveToInbox(queue) {
-    c.delivery.position.leaveToInbox(queue);
+    c.delivery.gaps.leave(queue ?? 'feed');
     void c.delivery.drain();
   },
 });

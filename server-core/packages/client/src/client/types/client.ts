@@ -14,6 +14,7 @@ import type { LinkCardMembers } from '../chats/link-cards.ts';
 import type { ScheduledMembers } from '../chats/scheduled.ts';
 import type { TimeLockMembers } from '../chats/time-lock.ts';
 import type { ChatsMembers } from '../chats/types.ts';
+import type { GapFields } from '../delivery/inbox/gaps.ts';
 import type { PositionFields } from '../delivery/storing/reading-position.ts';
 import type { Delivery, DeliveryMembers } from '../delivery/types.ts';
 import type { Devices, DevicesMembers } from '../devices/types.ts';
@@ -72,6 +73,7 @@ export interface Client
     ClientGetters,
     Areas,
     PositionFields,
+    GapFields,
     StateMembers,
     NetMembers,
     ServerMembers,

@@ -78,8 +78,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         take({ qkind: kind, qid: item.qid }, () => takeQueued(item));
         if (++taken % ROWS_PER_TURN === 0) await keepPace();
       }
-      if (isWhole) c.delivery.position.closeQueue(kind, mark);
-      else c.delivery.position.cutQueue(kind);
+      if (isWhole) c.delivery.gaps.close(kind, mark);
+      else c.delivery.gaps.open(kind);
     }
     return lists.every(({ isWhole }) => isWhole);
   }
@@ -90,10 +90,10 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     // Not waited for: a sender's homeserver may be silent.
     void pages.learnSenders([...page.rows, ...page.ahead]);
     // A live message must not overtake what is still to come.
-    if (page.more) c.delivery.position.openGap();
+    if (page.more) c.delivery.gaps.open('feed');
     if (!(await takeRows(page))) return false;
     const isWhole = await takeQueues(page);
-    if (!page.more) c.delivery.position.closeGap(page.mark);
+    if (!page.more) c.delivery.gaps.close('feed', page.mark);
     // Until then the next reply brings the same items.
     if (!isWhole && !page.more) await c.delivery.commits.saved();
     return page.more;
@@ -119,8 +119,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         if (processed.length % ROWS_PER_TURN === 0) await nextTurn();
       }
       c.delivery.position.advance(page.end);
-      if (page.more) c.delivery.position.openGap();
-      else c.delivery.position.closeGap(page.mark);
+      if (page.more) c.delivery.gaps.open('feed');
+      else c.delivery.gaps.close('feed', page.mark);
       logPage(page, processed);
 
       const queued = queueLists(c, page.reply).flatMap(({ items }) =>
@@ -150,7 +150,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         } catch {
           // The network: the polls go on in any case.
         }
-        if (c.delivery.position.isBehind && !c.link.connection.isOver)
+        if (c.delivery.gaps.hasAny && !c.link.connection.isOver)
           next.set(pauseMs, () => c.delivery.drain(), { keepAlive: true });
       }),
     },

@@ -1,6 +1,6 @@
 /** Tells the homeserver what this device has stored, and where the next connection starts. */
 import { errorMessage } from '@tarvesk/basics';
-import { CLIENT, fieldsOf } from '@tarvesk/wire';
+import { CLIENT } from '@tarvesk/wire';
 import { statusOf } from '../../net/request-error.ts';
 import type { Client } from '../../types/client.ts';
 import type { Delivery } from '../types.ts';
@@ -24,7 +24,7 @@ export function acknowledging(c: Client): Pick<Delivery, 'sendAck' | 'acknowledg
       c._post(PATH, { device: c.deviceId, seq, q }).then(
         (reply) => {
           sentSignature = signature;
-          c.delivery.position.fallQueues(q, fieldsOf(reply.q));
+          c.delivery.position.compare(reply, q);
         },
         (error: unknown) => {
           // Any other failure is mended by the next commit.

@@ -1,0 +1,93 @@
+/**
+ * What the live link has left to the inbox. The device confirms an item together with all before it, so newer ones don't count until
+ * the inbox has brought what is missing.
+ */
+import { QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
+import type { Client } from '../../types/client.ts';
+import type { Delivery } from '../types.ts';
+
+/** The feed of messages, or one of the queues beside it. */
+type Lane = 'feed' | QueueKind;
+
+interface LiveQueue {
+  /** live: all has come over this connection so far. cut: something has not. whole: the inbox has brought all, and the rest comes live. */
+  state: 'live' | 'cut' | 'whole';
+  /** How many items have come live. */
+  taken: number;
+}
+
+export interface GapFields {
+  /** Messages after the cursor may be missing: only the inbox moves it. */
+  readonly _cursorFrozen: boolean;
+}
+
+export interface InboxGaps {
+  /** Something of the lane is in the inbox only. */
+  open(lane: Lane): void;
+  /** The same for an item that has just come live. An inbox page that was asked for earlier may lack it. */
+  leave(lane: Lane): void;
+  isOpen(lane: Lane): boolean;
+  /** The inbox has to be read on. */
+  readonly hasAny: boolean;
+  /** For `close`: taken before a page of the inbox is asked for. */
+  mark(): number;
+  /** The inbox has brought all of the lane. Without effect when something was left to it since the mark. */
+  close(lane: Lane, mark: number): void;
+  /** A live item of the queue has come. False when something before it is missing: its id must not be confirmed. */
+  takeLive(kind: QueueKind): boolean;
+  /** Frames of the old connection may have been lost. */
+  reconnect(): void;
+}
+
+/** Homeservers push no more of one queue after a connect, and older ones don't say when there is more. */
+const PUSH_MAX = 300;
+
+export function inboxGaps(client: Client): GapFields & { delivery: Pick<Delivery, 'gaps'> } {
+  const c: Client & { _cursorFrozen: boolean } = client;
+  const queues = new Map<QueueKind, LiveQueue>();
+  let left = 0;
+
+  function queueOf(kind: QueueKind): LiveQueue {
+    const queue = queues.get(kind) ?? { state: 'live', taken: 0 };
+    queues.set(kind, queue);
+    return queue;
+  }
+
+  const gaps: InboxGaps = {
+    open(lane) {
+      if (lane === 'feed') c._cursorFrozen = true;
+      else queueOf(lane).state = 'cut';
+    },
+    leave(lane) {
+      gaps.open(lane);
+      left++;
+    },
+    isOpen: (lane) => (lane === 'feed' ? c._cursorFrozen : queueOf(lane).state === 'cut'),
+    get hasAny() {
+      return c._cursorFrozen || QUEUE_KINDS.some((kind) => QUEUES[kind].list && gaps.isOpen(kind));
+    },
+    mark: () => left,
+    close(lane, mark) {
+      if (mark !== left) return;
+      if (lane !== 'feed') {
+        queueOf(lane).state = 'whole';
+        return;
+      }
+      c._cursorFrozen = false;
+      if (c.delivery.isCaughtUp !== false) c.messages.flushConfirmations();
+    },
+
+    takeLive(kind) {
+      const queue = queueOf(kind);
+      if (queue.state === 'cut') return false;
+      if (queue.state === 'live' && ++queue.taken === PUSH_MAX) queue.state = 'cut';
+      return true;
+    },
+    reconnect() {
+      queues.clear();
+      left++;
+    },
+  };
+
+  return { _cursorFrozen: false, delivery: { gaps } };
+}
