@@ -1,3 +1,5 @@
+import { SHORTEST_PASSWORD } from './sizes.ts';
+
 /**
  * What went wrong, for programs: apps say it in their reader's language, and the text beside it stands in for the rest.
  */
@@ -27,7 +29,7 @@ export const ERROR_CODES = {
   'other-domain': 'The homeserver doesn’t serve this domain',
   'sign-up-off': 'The homeserver takes no new accounts',
   'invite-needed': 'The invitation code is missing or wrong',
-  'password-too-short': 'A password has eight characters or more',
+  'password-too-short': `A password has ${SHORTEST_PASSWORD} characters or more`,
   'wrong-password': 'The name or the password is wrong, or the file is damaged',
   'wrong-phrase': 'The recovery phrase is wrong',
   'phrase-too-new':

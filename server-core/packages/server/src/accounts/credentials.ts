@@ -1,5 +1,5 @@
 /** The one place where a login credential is checked, under the lockout that bounds guessing. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, SHORTEST_PASSWORD } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import type { Services } from '../services.ts';
 import type { AccountRecord } from '../store/index.ts';
@@ -50,10 +50,8 @@ export function readNewSecret({ newAuthKey, newPassword }: { newAuthKey?: unknow
 } {
   if (isKey64(newAuthKey)) return { secret: newAuthKey, authV: 2 };
   if (isLongEnough(newPassword)) return { secret: newPassword, authV: 1 };
-  throw new AppError('Новый пароль должен быть не короче 8 символов', {
-    status: 400,
-    code: 'password-too-short',
-  });
+  const text = `Новый пароль должен быть не короче ${SHORTEST_PASSWORD} символов`;
+  throw new AppError(text, { status: 400, code: 'password-too-short' });
 }
 
 export const secretOf = (account: AccountRecord | null, { password, authKey }: Secrets): unknown =>

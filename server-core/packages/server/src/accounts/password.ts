@@ -1,7 +1,7 @@
 /** Salted scrypt records of passwords and of the keys that clients derive from them. */
 import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
-import { AppError } from '@tarvesk/basics';
+import { AppError, SHORTEST_PASSWORD } from '@tarvesk/basics';
 
 /** Both fields are lower-case hex. */
 export interface CredentialRecord {
@@ -15,7 +15,6 @@ type StoredCredential = { salt?: unknown; hash?: unknown } | null | undefined;
 const COST: ScryptOptions = { N: 2 ** 14, r: 8, p: 1 };
 const SALT_BYTES = 16;
 const HASH_BYTES = 64;
-const SHORTEST_PASSWORD = 8;
 
 const scryptAsync = promisify<string, Uint8Array, number, ScryptOptions, Buffer>(scrypt);
 
@@ -48,7 +47,8 @@ export const isLongEnough = (password: unknown): password is string =>
 
 function assertLongEnough(password: unknown): asserts password is string {
   if (isLongEnough(password)) return;
-  throw new AppError('Пароль должен быть не короче 8 символов', { status: 400, code: 'password-too-short' });
+  const text = `Пароль должен быть не короче ${SHORTEST_PASSWORD} символов`;
+  throw new AppError(text, { status: 400, code: 'password-too-short' });
 }
 
 function isWhole(record: StoredCredential): record is CredentialRecord {

@@ -1,5 +1,5 @@
 /** Changing the password, and moving an account to the scheme in which the password stays on the device. */
-import { AppError } from '@tarvesk/basics';
+import { AppError, SHORTEST_PASSWORD } from '@tarvesk/basics';
 import { derivePasswordKeys, type PasswordKeys } from '@tarvesk/crypto';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { AUTH_UPGRADE_PATH } from '../net/paths.ts';
@@ -15,8 +15,9 @@ export function assertPassword(password: string): void {
 
 /** For accounts. */
 export function assertNewPassword(password: string): void {
-  if (typeof password === 'string' && password.length >= 8) return;
-  throw new AppError('Новый пароль должен быть не короче 8 символов', { code: 'password-too-short' });
+  if (typeof password === 'string' && password.length >= SHORTEST_PASSWORD) return;
+  const text = `Новый пароль должен быть не короче ${SHORTEST_PASSWORD} символов`;
+  throw new AppError(text, { code: 'password-too-short' });
 }
 
 /** Some keyboards write a letter and its accent as one sign, others as two: both are the same password. */
