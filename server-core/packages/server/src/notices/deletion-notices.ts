@@ -28,6 +28,19 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
     store.database.afterwards(() => live.notifyEvent(userId, { type: 'delete', ...notice, qid }));
   }
 
+  /** From a user of this homeserver. True when the devices are told. */
+  function takeAway(userId: string, deletion: Deletion, server?: string): boolean {
+    const { msgId, roomId, peer, author } = deletion;
+    const [first] = store.copiesOf(userId, msgId);
+    store.takeAway(userId, msgId, roomId ?? peer ?? userId, author);
+    // Older devices have kept own messages without naming the room.
+    if (roomId && userId === author) store.takeAway(userId, msgId, userId, author);
+    // Some devices know messages by the id alone, and would delete the first one that bears it.
+    if (first && store.copiesOf(userId, msgId).some(({ seq }) => seq === first.seq)) return false;
+    deliverDeletion(userId, deletion, server);
+    return true;
+  }
+
   const hasSay = (server: string, { roomId, peer }: Deletion): boolean =>
     roomId
       ? roomDomainOf(roomId, rules.domain) === server
@@ -37,13 +50,14 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
   function isFrom(chat: string, userId: string, { msgId, roomId, envelope }: HistoryEntry): boolean {
     const place = roomId ?? (envelope ? chatOf(userId, envelope) : userId);
     if (place !== userId) return place === chat || rules.domainOf(place) === chat;
-    // Older devices have kept own messages without naming the room: another member's copy names it, or nobody knows.
+    // An own message that names no chat: another member's copy names the room, or nobody knows.
     const isSame = (copy: HistoryEntry) => copy.roomId !== null && copy.envelope?.from === userId;
     return (store.findMessage(msgId ?? '', isSame)?.roomId ?? chat) === chat;
   }
 
   return {
     deliverDeletion,
+    takeAway,
 
     async routeDeletion(userId: string, deletion: Deletion): Promise<void> {
       const { peer, ...message } = deletion;
@@ -73,9 +87,7 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
       const held = store.copiesOf(userId, msgId);
       // Without any copy the notice is ahead of its message, or this homeserver has lost it: the devices may have it all the same.
       if (held.length > 0 ? !held.some(isMeant) : store.isPostFor(userId, msgId)) return false;
-      store.takeAway(userId, msgId, chat, author);
-      // Some devices know messages by the id alone, and would delete the first one that bears it.
-      if (held.slice(0, 1).every(isMeant)) deliverDeletion(userId, deletion, server);
+      takeAway(userId, deletion, server);
       return true;
     },
   };

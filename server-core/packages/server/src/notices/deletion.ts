@@ -19,7 +19,7 @@ interface Message {
   readonly roomId: string | null;
   /** The two people of a direct chat; in Favourites it is one. */
   readonly parties: readonly string[];
-  /** The position of the copy by which the message was found. */
+  /** The position of the copy by which it was found. */
   readonly seq: number;
 }
 
@@ -33,7 +33,7 @@ const isRoom = (chat: string): boolean => chat.startsWith('!');
 
 export function createDeletion(
   { store, storage, rules, rooms }: NoticeParts,
-  { deliverDeletion, routeDeletion }: DeletionNotices,
+  { takeAway, routeDeletion }: DeletionNotices,
 ) {
   const isElsewhere = (userId: string): boolean => !rules.isLocal(userId);
 
@@ -71,12 +71,6 @@ export function createDeletion(
     return room?.type === 'group' ? participantsOf(room) : [];
   }
 
-  function takeFrom(userId: string, message: Message): void {
-    const { msgId, author, roomId } = message;
-    store.takeAway(userId, msgId, roomId ?? noticeFor(userId, message).peer ?? userId, author);
-    if (roomId && userId === author) store.takeAway(userId, msgId, userId, author);
-  }
-
   function removeFiles({ msgId, author, roomId, parties }: Message): void {
     const peer = parties.find((party) => party !== author);
     if (roomId) storage.removeOfMessage(roomId, msgId, author);
@@ -91,27 +85,23 @@ export function createDeletion(
     }
   }
 
-  /**
-   * Gives the users who are told. Some devices know messages by the id alone: where an earlier message with this id stays, they
-   * would delete that one, and are not told.
-   */
+  /** Gives the users who are told. */
   function remove(message: Message): string[] {
     const { msgId, author, roomId, parties, seq } = message;
     // The author's devices may still have copies to send, also when none lies here.
-    const holders = roomId ? [author, ...store.holdersOf(msgId, roomId, author)] : parties;
-    const here = [...new Set(holders)].filter(rules.isLocal);
+    const holders = new Set(roomId ? [author, ...store.holdersOf(msgId, roomId, author)] : parties);
+    const told: string[] = [];
     // One transaction: a device that kept the message without a notice could never have it deleted.
-    const told = store._tx(() => {
-      for (const userId of here) takeFrom(userId, message);
-      const told = here.filter((userId) => !store.copiesOf(userId, msgId).some((copy) => copy.seq < seq));
-      for (const userId of told) deliverDeletion(userId, noticeFor(userId, message));
-      return told;
+    store._tx(() => {
+      for (const userId of holders)
+        if (rules.isLocal(userId) && takeAway(userId, noticeFor(userId, message))) told.push(userId);
     });
     removeFiles(message);
 
-    const elsewhere = [...new Set(roomId ? [author, ...membersOf(roomId)] : parties)].filter(isElsewhere);
     const other = roomId && store.findMessage(msgId, (copy) => copy.roomId === roomId);
     if (roomId && !other) unpin(roomId, msgId);
+    const elsewhere = [...new Set(roomId ? [author, ...membersOf(roomId)] : parties)].filter(isElsewhere);
+    // Some homeservers go by the id alone, and would delete an earlier message of the room that bears it.
     if (!other || other.seq > seq)
       for (const userId of elsewhere) void routeDeletion(userId, noticeFor(userId, message));
     return [...told, ...elsewhere];

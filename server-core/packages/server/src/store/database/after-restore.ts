@@ -1,6 +1,6 @@
 /**
  * What a store needs once a backup of it was restored. Numbers begin above all that devices have seen since the copy. For an
- * hour nothing is deleted for its age and no scheduled message leaves, so that people can change back what the restore has undone.
+ * hour this homeserver deletes nothing for its age and sends no scheduled message, so that people can put right what has come back.
  */
 import { AppError, HOUR_MS } from '@tarvesk/basics';
 import { COPY_MARK, openSqlite } from '@tarvesk/platform';
