@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Installs or updates a dead-drop node as a system service. Run from the unpacked archive:
 #   sudo DD_PUBLIC=http://203.0.113.5:8820 ./install.sh
-# Every DD_ variable that is given is kept; the others stay as they were. DESTDIR puts all files below another root.
+# Every DD_ variable that is given is saved; earlier ones stay as they were. DESTDIR puts all files below another root.
 set -euo pipefail
 
 NAME=tarvesk-node
@@ -27,7 +27,7 @@ case $(readlink -f "$node") in
   /root/* | /home/*) fail "Node.js стоит в домашней папке ($node), куда сервису нельзя." ;;
 esac
 
-# Perhaps on another disk: the service must be let in there.
+# The operator may keep the data on another disk. The service needs access to that folder.
 data=${DD_DATA:-$(sed -n 's/^DD_DATA="\{0,1\}\([^"]*\).*/\1/p' "$root$settings" 2>/dev/null || true)}
 data=${data:-$app/data}
 if [ "$data" != "$app/data" ]; then
@@ -40,8 +40,8 @@ fi
 
 id "$SERVICE_USER" >/dev/null 2>&1 || useradd --system --no-create-home --shell /usr/sbin/nologin "$SERVICE_USER"
 
-# All that needs room on the disk comes before the service is stopped.
-# Keys may stand here, and the lines of a unit are shown to any local user.
+# Files are written before the service is stopped: on a full disk the old version goes on running.
+# The settings have a file of their own. They may hold keys, and any local user can read a service's unit.
 mkdir -p "$root/etc/systemd/system"
 touch "$root$settings"
 (
@@ -82,7 +82,7 @@ WantedBy=multi-user.target
 UNIT
 mv "$root$unit.new" "$root$unit"
 
-# The data stay: they hold the node's key.
+# The data folder is kept: it holds the node's key.
 mkdir -p "$root$app" "$root$data"
 fresh=$root$app/new
 rm -rf "$fresh"

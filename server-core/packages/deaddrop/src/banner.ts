@@ -1,4 +1,4 @@
-/** What the node tells its operator once it serves. */
+/** The lines that a node prints for its operator once it runs. */
 import { type BridgeTicket, webEndpoint } from '@tarvesk/network';
 import type { NodeSettings } from './settings.ts';
 
@@ -10,7 +10,7 @@ export interface BannerFacts {
   ticket: BridgeTicket;
 }
 
-/** What keeps others from finding the node. */
+/** The reason why others can't find the node; null when they can. */
 export function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string | null {
   if (hasPublicUrl && webEndpoint(publicUrl)) return null;
   const reason = hasPublicUrl
@@ -19,7 +19,7 @@ export function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string 
   return `${reason}: другие узлы и серверы этот узел не найдут`;
 }
 
-/** The status key stays out of it: logs are copied and shown around. */
+/** The lines never contain the status key: operators copy logs and show them to others. */
 export function banner({ settings, version, nodeId, idFile, ticket }: BannerFacts): string[] {
   const { host, port, dataDir, statusKey, seeds, boot, isPrivate } = settings;
   const fault = addressFault(settings);

@@ -1,4 +1,4 @@
-/** What the node's program adds to a node: options on its command line, diagnostics, and updates of itself. */
+/** Runs a node as a program of its own, with help, diagnostics and automatic updates. */
 import { every } from '@tarvesk/basics';
 import { createSpareMemory } from '@tarvesk/platform';
 import { runProgram } from '@tarvesk/service';

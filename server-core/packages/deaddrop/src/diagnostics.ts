@@ -1,10 +1,10 @@
-/** Leaves in the data folder what an operator needs after the node has died: the memory it took, and its last words. */
+/** Keeps a log in the data folder that shows why a node has died: how much memory it took, and its last errors. */
 import { appendFile, appendFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { MIB } from '@tarvesk/basics';
 
 const MEMORY_EVERY_MS = 5 * 60_000;
-/** The file before it stays beside it. */
+/** A log of this size is renamed to `.old`, and a new one begins. */
 const MAX_BYTES = MIB;
 const LAST_WORDS = /fatal error|heap|out of memory/i;
 
@@ -23,7 +23,7 @@ export function keepDiagnostics(dataDir: string): void {
   if (process.report) {
     process.report.directory = dataDir;
     process.report.reportOnFatalError = true;
-    // It would hold the secret keys that some operators set there.
+    // Some operators have secret keys in the environment, which must not stand in a crash report.
     process.report.excludeEnv = true;
   }
 
@@ -43,7 +43,7 @@ export function keepDiagnostics(dataDir: string): void {
       const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
       if (size > MAX_BYTES) renameSync(path, `${path}.old`);
     } catch {
-      // It goes on growing.
+      // A log that can't be renamed goes on growing.
     }
     appendFile(path, stamped(memoryLine()), () => {});
   }

@@ -1,4 +1,4 @@
-/** The node's side of the distributed drive: makes the hub, lends it a port, and asks the network how many copies count. */
+/** Runs the hub of the distributed drive on a node, and asks the wallet service how many copies it should keep. */
 import { join } from 'node:path';
 import { signText } from '@tarvesk/network';
 import { fieldsIn, type HttpClient } from '@tarvesk/platform';
@@ -50,7 +50,7 @@ export function openDriveHub(needs: DriveNeeds): Part<ServiceRequest, Access>[] 
     sign: (text) => signText(identity.priv, text),
   });
 
-  /** The hub keeps the last values through any failure. */
+  /** Asks how many copies the drive should keep. After a failure the hub keeps its last values. */
   async function pullEconomy(url: string): Promise<void> {
     try {
       const reply = await http.request({
@@ -61,7 +61,7 @@ export function openDriveHub(needs: DriveNeeds): Part<ServiceRequest, Access>[] 
       });
       hub.applyEcon(fieldsIn(reply));
     } catch {
-      // The next pull is minutes away.
+      // The job asks again in a few minutes.
     }
   }
 
@@ -80,7 +80,7 @@ export function openDriveHub(needs: DriveNeeds): Part<ServiceRequest, Access>[] 
   return [rest, economy, workerPort(upgrades, settings, log)];
 }
 
-/** A port on which storage workers connect, and nobody else finds anything. */
+/** Opens a port on which storage workers connect. To everybody else it says only what it is for. */
 function workerPort(
   upgrades: NonNullable<Part<ServiceRequest>['upgrades']>,
   { host, drive: { port } }: DriveNeeds['settings'],

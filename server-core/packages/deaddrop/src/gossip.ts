@@ -1,4 +1,4 @@
-/** One round of talk between nodes: each tells the others about itself and asks whom they know. */
+/** One round of gossip: the node announces itself to all others, and asks which nodes and homeservers they know. */
 import { inParallel } from '@tarvesk/basics';
 import type { NodeRecord } from '@tarvesk/network';
 import { jsonPost, PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
@@ -9,16 +9,16 @@ export interface GossipNeeds {
   registry: Registry;
   directory: Directory;
   peers: PeerClient;
-  /** Addresses to begin with, without a slash at their end. */
+  /** The addresses of nodes to begin with, without a slash at the end. */
   seeds: () => readonly string[];
   ownUrl: string;
-  /** A new one for each round: by its date the others know that this node lives. */
+  /** Makes a new record for each round: by its date the others see that this node still runs. */
   ownRecord: () => NodeRecord;
 }
 
 const TIMEOUT_MS = 5000;
 const AT_ONCE = 8;
-/** Unknown authors that one answer may bring. Honest nodes show a few records at a time. */
+/** The most unknown nodes or homeservers taken from one answer. Honest nodes show only a few at a time. */
 const MOST_NEW = 200;
 
 export function createGossip({ registry, directory, peers, seeds, ownUrl, ownRecord }: GossipNeeds) {
@@ -39,11 +39,11 @@ export function createGossip({ registry, directory, peers, seeds, ownUrl, ownRec
     await directory.learn(await listOf(endpoint, '/directory/list'), MOST_NEW);
   }
 
-  /** Never fails: who does not answer is left out until the next round. */
+  /** Never throws: a node that doesn't answer is asked again in the next round. */
   return async (): Promise<void> => {
     const own = ownRecord();
     registry.upsert(own);
-    // One each, which has answered for its node: a record could name hundreds that are somebody else's.
+    // Only one address of each node is asked: its record may list hundreds that belong to others.
     const known = new Set([...seeds(), ...registry.nodes().map(({ endpoint }) => endpoint)]);
     known.delete(ownUrl);
     await inParallel([...known], AT_ONCE, (endpoint) => talkTo(endpoint, own).catch(() => {}));

@@ -1,4 +1,4 @@
-/** The node's long-term key: its public half is the name by which everybody knows the node. */
+/** The node's long-term key. Its public half is the node's id, by which others know it. */
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { AppError, errorMessage } from '@tarvesk/basics';
@@ -20,7 +20,7 @@ function createIdentityFile(path: string): string {
   return text;
 }
 
-/** A damaged file stops the start: with a new key in its place the node would be a stranger to everybody. */
+/** A damaged key file stops the start: with a new key the other nodes would no longer know this one. */
 export function loadOrCreateIdentity(path: string): NodeIdentity {
   try {
     const { priv, pub } = JSON.parse(readIfPresent(path) ?? createIdentityFile(path));

@@ -1,4 +1,4 @@
-/** A text file line by line, so that a large one is never one text. */
+/** Reads a text file line by line, so that a large file is never in memory as a whole. */
 import { closeSync, openSync, readSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
 

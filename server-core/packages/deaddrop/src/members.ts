@@ -1,4 +1,4 @@
-/** Whom the node knows: other nodes and homeservers, and how it finds them. */
+/** Keeps the lists of nodes and homeservers that a node knows, and finds new ones. */
 import { join } from 'node:path';
 import { firstOf, joined } from '@tarvesk/basics';
 import { Bootstrap, dohChannel, httpsChannel, makeRecord, NodeProofs } from '@tarvesk/network';
@@ -20,9 +20,9 @@ import { Directory } from './records/directory.ts';
 import { Registry } from './records/registry.ts';
 import type { NodeSettings } from './settings.ts';
 
-/** A machine that starts before its line is up, and knows nobody yet, would otherwise stay alone for hours. */
+/** How often a node that knows no other one looks for some. It may have started before its line was up. */
 const ALONE_MS = 5 * 60_000;
-/** Where homeservers without HTTPS are. */
+/** The usual ports of homeservers without HTTPS. */
 const PLAIN_PORTS = [8801, 80];
 const PORT_MS = 1000;
 
@@ -48,7 +48,7 @@ export function openMembers({ settings, identity, http, log }: MemberNeeds) {
 
   const named = () => [...seeds, ...(bootstrap?.seeds ?? [])];
   const peers = createPeerClient({ http, named, ownUrl });
-  // On a network of private addresses all nodes may well stand at one of them.
+  // In a private network nodes need no proof that they are real: all of them may be on one machine.
   const isLocalNetwork = privateReach(ownUrl, seeds) !== 'none';
   const registry = new Registry({
     path: join(dataDir, 'registry.json'),

@@ -15,9 +15,9 @@ export interface NodeOptions extends Partial<Omit<StoreLimits, 'maxEntries'>> {
   publicUrl?: string;
   /** Addresses of other nodes, separated by commas. */
   seeds?: string;
-  /** The label of nodes that fail together. */
+  /** A label for nodes that are likely to fail together. */
   group?: string;
-  /** A bridge: no other node learns of it. */
+  /** True makes the node a bridge, of which no other node learns. */
   private?: boolean;
   listPageMax?: number;
   listRate?: ListRate;
@@ -30,7 +30,7 @@ export interface NodeOptions extends Partial<Omit<StoreLimits, 'maxEntries'>> {
   sweepMs?: number;
   gossipMs?: number;
   gossip?: boolean;
-  /** How long another node counts after it was last heard of. */
+  /** How long another node counts after its last announcement. */
   nodeAgeMs?: number;
   rf?: number;
   healMs?: number;
@@ -59,7 +59,7 @@ const NUMBERS = [
 ];
 const SWITCHES = ['DD_PRIVATE', 'DD_DRIVE', 'DD_BOOT'];
 
-/** Values that nothing reads, so that a start can name them: a bridge would stand in public lists, a disk fill up. */
+/** Warnings about values that can't be read: with a mistyped DD_PRIVATE a bridge would stand in public lists. */
 export function unreadSettings(env: Env): string[] {
   const named = (names: readonly string[], needed: string, fits: (text: string) => boolean) =>
     names
@@ -81,7 +81,7 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
     return value >= least && Number.isFinite(value) ? value : otherwise;
   }
 
-  /** The runtime would turn any other period into a millisecond. */
+  /** A period that is too long for the runtime's timers gives way to the default: the job would run every millisecond. */
   function period(option: number | undefined, name: string, otherwise: number): number {
     const value = number(option, name, otherwise, 1);
     return value <= LONGEST_PERIOD_MS ? value : otherwise;
@@ -96,7 +96,7 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
   return {
     dataDir: resolve(text(options.dataDir, 'DD_DATA', join(homedir(), '.tarvesk-deaddrop'))),
     port,
-    /** Empty for all addresses, of IPv6 too. */
+    /** The address to listen on; empty for all, those of IPv6 too. */
     host: text(options.host, 'DD_HOST'),
     limits: {
       maxBytes: limit(options.maxBytes, 'DD_MAX_BYTES', STORE_LIMITS.maxBytes),
@@ -109,7 +109,7 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
       ackTtlMs: limit(options.ackTtlMs, 'DD_ACK_TTL_MS', STORE_LIMITS.ackTtlMs),
     },
     publicUrl: givenUrl || `http://127.0.0.1:${port}`,
-    /** Without it the node is of use to nobody but this machine. */
+    /** Without a public address the node can't be used from other machines. */
     hasPublicUrl: givenUrl !== '',
     seeds: text(options.seeds, 'DD_SEEDS').split(',').map(withoutSlash).filter(Boolean),
     boot: isOff(env.DD_BOOT)
@@ -154,7 +154,7 @@ function driveSettings(
   const localGib = env.DD_DRIVE_LOCAL_GB ? Number(env.DD_DRIVE_LOCAL_GB) : 20;
   return {
     rf: number(undefined, 'DD_DRIVE_RF', 3, 1),
-    /** For storage workers alone; the node's own port when 0. */
+    /** A port for storage workers alone. With 0 they use the node's own port. */
     port: number(undefined, 'DD_DRIVE_PORT', 0),
     localBytes: localGib > 0 ? Math.round(localGib * GIB) : 0,
     economyUrl: ['', 'off'].includes(economyUrl.trim().toLowerCase()) ? null : economyUrl.trim(),

@@ -22,7 +22,7 @@ export const VERSION: string = JSON.parse(
   readFileSync(new URL('../package.json', import.meta.url), 'utf8'),
 ).version;
 
-/** What the node's program has of its updater. */
+/** The updater of the node's program while it runs. */
 interface AutoUpdate {
   status(): unknown;
   stop(): void;
@@ -33,19 +33,19 @@ export type NodeHandle = Readonly<Awaited<ReturnType<typeof startNode>>>;
 type NodePart = Part<ServiceRequest, Access>;
 type Log = (line: string) => void;
 
-/** Everything but the ports. Of a failed start nothing stays open. What few nodes use is loaded by those alone. */
+/** Makes all parts of a node, before its port is opened. When one fails, those already made are closed. */
 async function assemble(settings: NodeSettings, log: Log, getUpdate: () => unknown) {
   const { dataDir, drive, powBits, rf } = settings;
   const parts: NodePart[] = [{ close: lockDataFolder(dataDir) }];
   try {
     const identity = loadOrCreateIdentity(join(dataDir, 'identity.json'));
-    // After a crash it reads every file, which may take minutes.
+    // After a crash the store reads every file, which may take minutes.
     const store = duringLongWork(() => new Store(dataDir, settings.limits));
     const startedAt = Date.now();
     const http = createHttpClient();
     const members = openMembers({ settings, identity, http, log });
     const { registry, directory, peers } = members;
-    /** Why others have nothing of the node; null when they have. */
+    /** The reason why the node is of no use to others; null when there is none. */
     const getFault = () => store.fault ?? addressFault(settings);
     const healer = makeHealer({ store, registry, nodeId: identity.nodeId, peers }, { rf });
     const known = { identity, store, registry, directory, version: VERSION, startedAt };
@@ -68,7 +68,7 @@ async function assemble(settings: NodeSettings, log: Log, getUpdate: () => unkno
   }
 }
 
-/** Operators and installers read the id here. */
+/** Writes the node's id into a file for operators and installers. */
 function writeIdFile(path: string, nodeId: string): void {
   try {
     writeFileSync(path, `${nodeId}\n`);

@@ -1,4 +1,4 @@
-/** The node's housekeeping, and what its operator reads of it. Minus signs are the typographic ones. */
+/** The node's regular jobs, and what its operator reads about them in the log. */
 import { MIB } from '@tarvesk/basics';
 import type { Job } from '@tarvesk/service';
 import type { Healer } from './healing/healer.ts';

@@ -14,7 +14,7 @@ export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));
 
 export const isMsgId = isHex64;
 
-/** A node removes a packet after this time at the latest. */
+/** How long a node keeps a packet at most. Only packets of its operator's own homeserver may stay longer. */
 export const PACKET_LIFE_MS = 7 * DAY_MS;
 
 /** A packet as it is handed to a node. */

@@ -1,4 +1,4 @@
-/** Brings copies of packets to the nodes that lack them. */
+/** Sends copies of packets to the nodes that lack them. */
 import { type BoundedMap, inParallel } from '@tarvesk/basics';
 import { powSolveInTurns, putRequest } from '@tarvesk/network';
 import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
@@ -9,19 +9,20 @@ interface PutAnswer {
   reason?: unknown;
 }
 
-/** Each node gets one packet after another: what it takes in at a time is limited, and so is our memory. */
+/** So many nodes receive packets at once. Each gets one packet after another, which saves memory on both sides. */
 const NODES_AT_ONCE = 4;
-/** For a large packet on a slow line, beside the usual time of an answer. */
+/** A large packet gets more time than a small one: enough for a line that carries this many bytes in a millisecond. */
 const SLOWEST_BYTES_A_MS = 128;
-/** The rest follows in the next round, after a look at what has changed: a slow node holds up no other for longer. */
+/** One node gets packets for this long, and the rest in the next round: a slow node must not hold up the others. */
 const SENDING_MS = 60_000;
-/** After these, nothing that follows would be taken either. */
+/** A node that refuses a packet for one of these reasons would refuse all larger ones as well. */
 const FULL = new Set<unknown>(['store-full', 'too-large']);
-/** A second of work or two. Who asks for more for each packet gets none. */
+/** This much proof of work takes a second or two. A node that asks for more gets no copies. */
 const MOST_POW_BITS = 20;
 
 /**
- * `copies` are packets, and `paid` the last one for which work was done, by the address of a node. Gives how many arrived. A node that does not answer in time gets nothing more.
+ * Sends each node, by its address, the packets in `copies`, and returns how many arrived. `paid` notes the last packet
+ * for which a node got proof of work. A node that doesn't answer in time gets nothing more.
  */
 export async function sendCopies(
   store: Store,
@@ -57,12 +58,12 @@ export async function sendCopies(
     const began = performance.now();
     let powBits = 0;
     const sizeOf = (msgId: string) => store.meta.get(msgId)?.size ?? 0;
-    // A packet that is too large for the node or its line must not hold up the others, round after round.
+    // Small packets go first: one that is too large for the node or its line would hold up the others in every round.
     for (const msgId of msgIds.toSorted((a, b) => sizeOf(a) - sizeOf(b))) {
       if (performance.now() - began > SENDING_MS) return;
       let answer = await put(endpoint, msgId, powBits);
       if (answer?.reason === 'pow' && powBits === 0) {
-        // Work for nothing: it would cost us all our time, and the node none.
+        // The node got proof of work for one of these packets before, and has not kept it. It gets no more work.
         if (msgIds.includes(paid.get(endpoint) ?? '')) return;
         powBits = await powBitsOf(endpoint);
         answer = await put(endpoint, msgId, powBits);
@@ -76,7 +77,7 @@ export async function sendCopies(
 
   await inParallel([...copies], NODES_AT_ONCE, ([endpoint, msgIds]) =>
     sendTo(endpoint, msgIds).catch(() => {
-      // The next round asks it again.
+      // The next round tries this node again.
     }),
   );
   return arrived;

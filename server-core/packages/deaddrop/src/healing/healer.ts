@@ -1,6 +1,6 @@
 /**
- * Keeps each packet on the nodes that placement names for it, as nodes come and go. Everybody decides from the same
- * members, so nobody coordinates.
+ * Keeps copies of each packet on the nodes that `placement` chooses, while nodes come and go. All nodes know the same
+ * members and decide alike, so they need no coordinator.
  */
 import { BoundedMap, inParallel, joined } from '@tarvesk/basics';
 import { DEFAULT_COPIES, msgIdOf, placement } from '@tarvesk/network';
@@ -18,7 +18,7 @@ export interface HealerNeeds {
 }
 
 export interface HealResult {
-  /** Packets held when the round began. */
+  /** How many packets the node held when the round began. */
   checked: number;
   backfilled: number;
   droppedAck: number;
@@ -28,14 +28,14 @@ export interface HealResult {
 export type Healer = ReturnType<typeof makeHealer>;
 
 const TIMEOUT_MS = 6000;
-/** With 20 seconds between rounds: ten minutes. */
+/** A packet that all its nodes hold is checked once in so many rounds, which is every ten minutes. */
 const ROUNDS_A_TURN = 30;
-/** A node that still lacks what it was given for our work may ask for more after an hour. */
+/** A node that got proof of work for a packet and didn't keep it gets no more work for an hour. */
 const PAID_MS = 3_600_000;
 const MAX_PAID = 10_000;
-/** Packets that are passed over in one go. */
+/** So many packets that need no check are skipped in one step. Requests are served between steps. */
 const LOOKED_A_STEP = 1000;
-/** What is left then has its turn in the next round: after nodes have joined, half of a store may be surplus. */
+/** A round removes surplus packets for this long. After new nodes have joined, half of the store may be surplus. */
 const DROPPING_MS = 30_000;
 const FETCHED_AT_ONCE = 4;
 
@@ -49,7 +49,7 @@ export function makeHealer(
   { store, registry, nodeId, peers }: HealerNeeds,
   { rf = DEFAULT_COPIES, timeoutMs = TIMEOUT_MS } = {},
 ) {
-  /** Packets that all their nodes hold, as long as the members stay the same. */
+  /** Packets that all their nodes hold. The list is cleared whenever the network's members change. */
   const settled = new Set<string>();
   let settledAmong = '';
   const paid = new BoundedMap<string, string>({ max: MAX_PAID, ttlMs: PAID_MS });
@@ -58,7 +58,7 @@ export function makeHealer(
   const isDue = (msgId: string): boolean =>
     !settled.has(msgId) || Number.parseInt(msgId.slice(0, 4), 16) % ROUNDS_A_TURN === round % ROUNDS_A_TURN;
 
-  /** Whom placement names for each packet that is due, and what to ask each node: about all packets that it should hold. */
+  /** Notes in `targets` which nodes should hold each packet, and in `questions` what to ask each of those nodes. */
   function* questionsOf(
     members: readonly LiveNode[],
     targets: Map<string, readonly LiveNode[]>,
@@ -79,7 +79,7 @@ export function makeHealer(
     for (const msgId of settled) if (!store.meta.has(msgId)) settled.delete(msgId);
   }
 
-  /** An ACK that another copy has received counts here too, if its signature does. */
+  /** Whether the recipient has confirmed the packet to another node. His signed ACK deletes the copy here as well. */
   function isDelivered(
     msgId: string,
     target: readonly LiveNode[],
@@ -93,16 +93,17 @@ export function makeHealer(
     });
   }
 
-  /** What this node does with its copy, by the answers of the nodes that should hold one. */
+  /** Decides what this node does with its copy, by the answers of the nodes that should hold one. */
   function verdictOn(msgId: string, target: readonly LiveNode[], answers: ReadonlyMap<string, Answers>) {
     const holds = ({ relayId }: LiveNode) =>
       relayId === nodeId || answers.get(relayId)?.present.has(msgId) === true;
     const holders = target.filter(holds);
     const isListed = target.some(({ relayId }) => relayId === nodeId);
     const isSettled = target.length > 0 && holders.length === target.length;
-    // The first that holds the packet copies it. Nodes that have joined since may stand before it with empty hands.
+    // The first of the chosen nodes that holds the packet sends the copies. Before it may stand nodes that have just
+    // joined.
     const isCopier = isListed ? holders[0]?.relayId === nodeId : holders.length === 0;
-    // Silence is no answer, and whoever has seen the packet confirmed needs none.
+    // A node that didn't answer gets no copy now. One that has the recipient's ACK needs none.
     const lacks = (node: LiveNode) => !holds(node) && answers.get(node.relayId)?.acks.has(msgId) === false;
     return { isSettled, isSurplus: isSettled && !isListed, lacking: isCopier ? target.filter(lacks) : [] };
   }
@@ -122,7 +123,7 @@ export function makeHealer(
     const copies = new Map<string, string[]>();
     const surplus = new Map<string, readonly LiveNode[]>();
     await runPaced(judged(targets, answers, copies, surplus, result));
-    // What is missing somewhere comes before what there is too much of.
+    // Missing copies are sent before surplus ones are removed.
     result.backfilled = await sendCopies(store, peers, copies, timeoutMs, paid);
     if (store.isRoomy()) return result;
     const end = performance.now() + DROPPING_MS;
@@ -133,7 +134,7 @@ export function makeHealer(
     return result;
   }
 
-  /** Anybody can make keys that come first in a packet's placement, and say that he has it. */
+  /** Fetches the packet from another node before the copy here is removed: a node may only claim to hold it. */
   async function isHeld(msgId: string, holders: readonly LiveNode[]): Promise<boolean> {
     const { endpoint = '' } = holders[Math.floor(Math.random() * holders.length)] ?? {};
     const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs, maxBytes: PEER_ANSWER.blob };
@@ -174,12 +175,12 @@ export function makeHealer(
   });
 
   return {
-    /** Looks at every packet. */
+    /** Checks every packet. */
     healOnce() {
       isThorough = true;
       return join();
     },
-    /** For regular rounds: packets that were on all their nodes have their turn once in a while only. */
+    /** Does a regular round, in which only some of the packets that all their nodes hold are checked. */
     healNext: join,
   };
 }

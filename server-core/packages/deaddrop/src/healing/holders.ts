@@ -1,10 +1,10 @@
-/** What the other nodes say about the packets that this one holds. */
+/** Asks other nodes which of this node's packets they hold, and which have been delivered. */
 import { AppError, inChunks, inParallel } from '@tarvesk/basics';
 import { jsonPost, PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { LiveNode } from '../records/registry.ts';
 import type { AckRecord } from '../store/types.ts';
 
-/** The body of a longer list is more than a node reads. */
+/** The most packets in one question. A node would refuse a longer list. */
 const IDS_A_QUESTION = 3000;
 const AT_ONCE = 4;
 
@@ -12,7 +12,7 @@ export class Answers {
   readonly present = new Set<string>();
   readonly acks = new Map<string, Pick<AckRecord, 'pub' | 'sig'>>();
 
-  /** Takes from a stranger's answer only what was asked. */
+  /** Takes from a node's answer only the packets about which it was asked. */
   add(asked: readonly string[], answer: unknown): void {
     const { present, acked, ackRecs } = (answer ?? {}) as Record<string, unknown>;
     const listed = (list: unknown) => new Set(Array.isArray(list) ? list : []);
@@ -27,7 +27,7 @@ export class Answers {
   }
 }
 
-/** By node id. A node that did not answer is missing, and is asked nothing more. */
+/** The answers by node id. A node that fails to answer one question is left out. */
 export async function askHolders(
   peers: PeerClient,
   questions: ReadonlyMap<LiveNode, readonly string[]>,
@@ -42,7 +42,7 @@ export async function askHolders(
       }
       answered.set(node.relayId, answers);
     } catch {
-      // Silence is no answer: nothing is copied to this node now, and nothing removed on its word.
+      // A silent node is left out: nothing is copied to it now, and no packet is removed because of it.
     }
   });
   return answered;
@@ -57,7 +57,7 @@ export async function askHolders(
         maxBytes: PEER_ANSWER.list,
       });
     } catch (error) {
-      // It is there, but knows nothing of such questions.
+      // The node answers, but doesn't know this question: it counts as one that holds nothing.
       if (error instanceof AppError && error.code === 'NOT_JSON') return {};
       throw error;
     }

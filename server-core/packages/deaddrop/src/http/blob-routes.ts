@@ -1,4 +1,4 @@
-/** Leaving, finding, fetching and confirming sealed packets. */
+/** The routes by which homeservers leave, list, fetch and confirm sealed packets. */
 import { textOr } from '@tarvesk/basics';
 import { powVerify } from '@tarvesk/network';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
@@ -8,16 +8,16 @@ import { type NodeRoute, open, resultReply, senderOf } from './request.ts';
 
 export interface BlobRouteNeeds {
   store: Store;
-  /** Work that a sender must have done for each packet; none when 0. */
+  /** The proof of work, in bits, that a sender must do for each packet; 0 for none. */
   powBits: number;
 }
 
 const SMALL_BODY = 64 * 1024;
-/** For some 3,900 ids. */
+/** Room for some 3,900 packet ids. */
 const LIST_BODY = 256 * 1024;
-/** So many packets are listed in less time than a request takes by itself. */
+/** A mailbox with no more packets than this is listed at once. For a longer one the caller waits for his turn. */
 const FEW = 100;
-/** Until here a packet over the store's limit is told so. */
+/** A packet that is too large by up to this much gets a proper refusal. With a larger one the connection is cut. */
 const MORE_THAN_A_BLOB = 4096;
 
 const BYTES = { 'content-type': 'application/octet-stream' };
@@ -26,7 +26,7 @@ export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
   async function put(request: ServiceRequest): Promise<Reply> {
     const header = (name: string): string => textOr(request.req.headers[name], '');
     const msgId = header('x-dd-msgid');
-    // Before the body: without its work done, a packet costs its sender nothing and would cost us megabytes.
+    // Checked before the body is read: else anybody could send megabytes without doing the work.
     if (!powVerify(msgId, request.req.headers['x-dd-pow'], powBits)) {
       return resultReply(refused('pow'));
     }

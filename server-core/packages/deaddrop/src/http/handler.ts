@@ -1,16 +1,16 @@
-/** The node's one request handler: the protocol's exact routes, and a dull page for everything else. */
+/** Answers all requests to a node: those of its protocol, and any other with a dull page, as an idle web server would. */
 import { bytesEqual, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { createHandler, type Handler, ServiceRequest } from '@tarvesk/service';
 import { type Access, answered, clientIp, decoy, isOperator, type NodeRoute } from './request.ts';
 
 export interface NodeHandlerNeeds {
-  /** Opens the operator's routes from afar; nothing does when it is empty. */
+  /** The key that opens the operator's pages from another machine. When it is empty, they open only on this one. */
   statusKey: string;
   log: (line: string) => void;
 }
 
-/** Tells nobody by its time how much of a guess was right. */
+/** Compares hashes, so that the time of an answer doesn't tell how much of a guessed key is right. */
 function keyCheck(key: string): (given: string) => boolean {
   const wanted = sha256(utf8(key));
   return (given) => key !== '' && bytesEqual(sha256(utf8(given)), wanted);
@@ -25,7 +25,7 @@ export const createNodeHandler =
       routes: [...routes.map((route) => answered(route, log)), front],
       request: (arrival) => new ServiceRequest(arrival),
       admit: (request, access) => (access === 'operator' && !mayOperate(request) ? decoy(404) : null),
-      // Routes answer for themselves: what is left are paths that don't exist.
+      // Known routes write their own refusals, so only unknown paths are refused here.
       refuse: () => decoy(404),
       clientIp,
       log,

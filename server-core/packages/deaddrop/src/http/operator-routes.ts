@@ -1,4 +1,4 @@
-/** What the node shows its operator, and the health document that everybody may read. */
+/** The status page and the claim code for the node's operator, and the health document that everybody may read. */
 import { readFileSync } from 'node:fs';
 import { makeNodeClaimCode } from '@tarvesk/network';
 import { Reply } from '@tarvesk/service';
@@ -22,7 +22,7 @@ export interface OperatorRouteNeeds {
   getFault: () => string | null;
 }
 
-/** One document that needs nothing but the node it came from. */
+/** The status page with its script in one file: it loads nothing from other sites. */
 const STATUS_HTML = readFileSync(new URL('./status.html', import.meta.url), 'utf8').replace(
   '/* shared */',
   () => PAGE_SCRIPT,

@@ -1,4 +1,4 @@
-/** What the node's two pages have in common: their texts in both languages, sizes, times and reasons. */
+/** The script that the node's status page and its desktop window share, with their texts in both languages. */
 
 const en = {
   title: 'Tarvesk: dead-drop node',
@@ -73,7 +73,7 @@ export function formatUptime(milliseconds: number, { times: [d, h, m] }: Pick<ty
   return `${days ? `${days}${d} ` : ''}${hours ? `${hours}${h} ` : ''}${minutes}${m}`;
 }
 
-/** The node's own reasons come in Russian; others are shown as they are. */
+/** Translates the node's own error texts, which are in Russian. Other texts stay as they are. */
 function inEnglish(reason: string): string {
   const known: [RegExp, string][] = [
     [/^порт (\d+) занят или запрещён, .*$/, 'port $1 is in use or forbidden; DD_PORT sets another one'],
@@ -94,7 +94,7 @@ function inEnglish(reason: string): string {
   return found ? reason.replace(...found) : reason;
 }
 
-/** For the scripts of the pages. An element's `data-t` names its text. */
+/** In both pages an element's `data-t` names the text that it shows. */
 export const PAGE_SCRIPT = `${formatBytes}
 ${formatUptime}
 ${inEnglish}
@@ -105,7 +105,7 @@ document.documentElement.lang = language;
 document.title = texts.title;
 for (const element of document.querySelectorAll('[data-t]')) element.textContent = texts[element.dataset.t];
 
-/** \`fault\` says why others have nothing of a node that runs. */
+/** \`fault\` says why a running node is of no use to others. */
 function showState(isOnline, fault) {
   const state = document.getElementById('state');
   state.textContent = !isOnline ? texts.offline : fault ? texts.faulty : texts.online;

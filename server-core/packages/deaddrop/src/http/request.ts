@@ -1,4 +1,4 @@
-/** What the node's routes see of a caller, and what strangers see of the node. */
+/** Tells the node's operator from strangers, and says what strangers get to see. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { addressBlock } from '@tarvesk/basics/address-block';
 import {
@@ -30,14 +30,14 @@ export const open = (
   handle,
 });
 
-/** The one page that everybody gets who asks for anything but the protocol. */
+/** The dull page for callers who ask for anything outside the node's protocol. */
 export const decoy = (status: 200 | 404): Reply =>
   new Reply(status, SHORT_DECOY_BODY, { server: 'nginx', 'content-type': 'text/html; charset=utf-8' });
 
-/** A proxy on this machine says for whom it asks, in the last entry of this header: those before it are the client's. */
+/** The caller's address, also behind a proxy on this machine, which adds it to this header. */
 export const clientIp = createClientIp(LOCAL_PROXY, 'x-forwarded-for');
 
-/** Whose share of the store a packet takes up: the operator's own homeserver beside the node has no limit. */
+/** The sender's network, which has a share of the store. Undefined for the operator's own homeserver: it has no limit. */
 export const senderOf = ({ req, address }: ServiceRequest): string | undefined =>
   isLocalOperator(req) ? undefined : addressBlock(address) || 'unknown';
 
@@ -46,12 +46,11 @@ export const isOperator =
   ({ req, query }: ServiceRequest): boolean =>
     isLocalOperator(req) || hasStatusKey(query.get('key') ?? '');
 
-/** `{ ok: true, … }` is a success, whatever else it says. */
 export const resultReply = (result: { ok: boolean }): Reply => new Reply(result.ok ? 200 : 400, result);
 
 /**
- * Failures of a known route are told as JSON, never as the decoy. A body over its limit ends the connection: whoever
- * sends that much does not wait for an answer.
+ * A known route reports its failures as JSON, not with the dull page. For a body over the limit the connection is cut:
+ * its sender would go on sending and never read an answer.
  */
 export function answered(route: NodeRoute, log: (line: string) => void): NodeRoute {
   async function handle(request: ServiceRequest): Promise<Answer> {
@@ -63,7 +62,7 @@ export function answered(route: NodeRoute, log: (line: string) => void): NodeRou
         return WRITTEN;
       }
       if (error instanceof AppError) return new Reply(error.status ?? 400, refused(error.message));
-      // The texts of other failures name files of this machine.
+      // The text of an unexpected error may name files of this machine, so the caller doesn't get it.
       log(`⚠ ${route.method} ${route.path}: ${errorMessage(error)}`);
       return resultReply(refused('failed'));
     }

@@ -4,17 +4,17 @@ import { isServerRecord, type ServerRecord, verifyServerRecord } from '@tarvesk/
 import { RecordBook, type RecordBookOptions } from './record-book.ts';
 
 export interface DirectoryOptions extends RecordBookOptions {
-  /** Asks a domain itself for its key. None in a network of private addresses, where a domain has no document to read. */
+  /** Asks the homeserver at a domain for its key. Absent in a private network, where domains can't be asked. */
   keyShownBy?: ((domain: string) => Promise<string | undefined>) | undefined;
-  /** The same over plain HTTP, which others on the way can forge. */
+  /** Asks a homeserver for its key over plain HTTP, where anybody on the way can forge the answer. */
   keyOverHttp?: ((domain: string) => Promise<string | undefined>) | undefined;
 }
 
 const MAX_SERVERS = 50_000;
 const KEY_MS = 3_600_000;
-/** Whoever could not be asked may be back soon. */
+/** A homeserver that didn't answer is asked again after this time. */
 const SILENT_MS = 60_000;
-/** Strangers decide which domains are asked. */
+/** The most domains that are asked at a time, since strangers can announce any number of them. */
 const ASKED_AT_ONCE = 50;
 
 export class Directory extends RecordBook<ServerRecord> {
@@ -32,7 +32,7 @@ export class Directory extends RecordBook<ServerRecord> {
         idOf: ({ domain }) => domain,
         isRecord: isServerRecord,
         verify: verifyServerRecord,
-        // A domain keeps the key under which it first came, until it shows another one itself.
+        // A domain keeps the key with which it was first announced, until the homeserver there shows another one.
         mayFollow: (held, next) => {
           if (held.keys.ed === next.keys.ed) return true;
           disputed.set(held.domain, true);
@@ -49,8 +49,8 @@ export class Directory extends RecordBook<ServerRecord> {
   }
 
   /**
-   * The key that the domain itself confirms. Anybody may announce any domain: only where none can be asked does an
-   * announcement count, and only while nobody contradicts it.
+   * The key that the homeserver at the domain shows: anybody can announce any domain. In a private network, where domains
+   * can't be asked, the announced key counts while nobody announces another one.
    */
   keyOf = async (domain: string): Promise<string | undefined> => {
     if (!this.#keyShownBy) return this.#undisputed(domain);
@@ -64,7 +64,7 @@ export class Directory extends RecordBook<ServerRecord> {
   #undisputed = (domain: string): string | undefined =>
     this.#disputed.has(domain) ? undefined : this.get(domain)?.keys.ed;
 
-  /** A domain without HTTPS confirms what was announced for it, and no more. */
+  /** Asks the domain for its key. Without HTTPS it can only confirm the announced key, since the answer may be forged. */
   async #ask(
     domain: string,
     keyShownBy: (domain: string) => Promise<string | undefined>,
@@ -75,7 +75,7 @@ export class Directory extends RecordBook<ServerRecord> {
     return (await this.#keyOverHttp?.(domain)) === announced ? announced : undefined;
   }
 
-  /** The first to come may have been a squatter. */
+  /** Takes the new record if the domain shows its key: a stranger may have announced the domain first. */
   async #settle(next: ServerRecord): Promise<void> {
     if (!this.#keyShownBy || (await this.keyOf(next.domain)) !== next.keys.ed) return;
     this.forget(next.domain);

@@ -1,4 +1,4 @@
-/** The signed records that others have made of themselves: of each author the newest, in the order of first sight. */
+/** Keeps the newest signed record of each node or homeserver, in the order in which they became known. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { isFromFuture } from '@tarvesk/network';
 import { readIfPresent } from '@tarvesk/platform';
@@ -11,14 +11,14 @@ export interface RecordEntry<Record> {
 }
 
 export interface RecordKind<Record> {
-  /** The author's name in a value that is not checked yet. */
+  /** Reads the author's id or domain from a value that is not checked yet. */
   idOf(value: Partial<Record>): unknown;
   isRecord(value: unknown): value is Record;
-  /** Also whether its author has signed it. */
+  /** Whether the value is a record that its author has signed. */
   verify(value: unknown): value is Record;
   /** Whether a newer record may take the place of the held one. */
   mayFollow?(held: Record, next: Record): boolean;
-  /** The last to go when the book is full. */
+  /** Whether the record stays longer than others when the book is full. */
   isWanted?(record: Record): boolean;
   max: number;
 }
@@ -29,9 +29,9 @@ export interface RecordBookOptions {
   log: (line: string) => void;
 }
 
-/** Signatures checked in one go. */
+/** Signatures that are checked before requests are served again. */
 const CHECKED_A_TURN = 32;
-/** When the book is full, so many go at once: looking for them costs a pass over all. */
+/** A full book drops this share of its records at once, since finding the oldest takes a pass over all. */
 const MAKE_ROOM = 1 / 100;
 
 export class RecordBook<Record extends { addedAt: number }> {
@@ -46,7 +46,8 @@ export class RecordBook<Record extends { addedAt: number }> {
     this.#file = new SavedList({ path, items: () => this.#entries.values(), log });
     for (const entry of savedEntries(path)) {
       const { record, firstSeen, lastSeen } = (entry ?? {}) as Partial<RecordEntry<unknown>>;
-      // Its signature was checked when it came: those of a full book would take a start half a minute.
+      // The signature was checked when the record came. To check all of them again would delay the start by half a
+      // minute.
       if (!kind.isRecord(record) || isFromFuture(record, now())) continue;
       const seen = (at: unknown) => (typeof at === 'number' ? Math.min(at, now()) : 0);
       this.#entries.set(String(kind.idOf(record)), {
@@ -65,7 +66,7 @@ export class RecordBook<Record extends { addedAt: number }> {
     return Array.from(this.#entries.values(), ({ record }) => record);
   }
 
-  /** Those that are the last to go. */
+  /** The records that stay longest when the book is full. */
   get wanted(): Record[] {
     const { isWanted } = this.#kind;
     return isWanted ? this.list.filter(isWanted) : [];
@@ -79,7 +80,7 @@ export class RecordBook<Record extends { addedAt: number }> {
     this.#entries.delete(id);
   }
 
-  /** False for what is no valid record, and for one under a key that its author never had. */
+  /** Takes in a record. False when it is not valid, or has another key than its author is known by. */
   upsert(value: unknown): boolean {
     const id = this.#acceptable(value);
     if (id === undefined) return false;
@@ -98,7 +99,7 @@ export class RecordBook<Record extends { addedAt: number }> {
     return true;
   }
 
-  /** How many were taken in. */
+  /** Takes in records, and returns how many were accepted. */
   async upsertMany(values: unknown): Promise<number> {
     let taken = 0;
     let checked = 0;
@@ -110,8 +111,8 @@ export class RecordBook<Record extends { addedAt: number }> {
   }
 
   /**
-   * Takes from a third party's list what is new in it, and so many unknown authors at most. A copy of what is known says
-   * nothing of its author: two nodes that hand it to each other would keep a dead one alive.
+   * Takes from another node's list the newer records of known authors, and `mostNew` unknown authors at most. Records
+   * that are not newer are skipped: two nodes that pass one to each other would keep a dead node in the list for ever.
    */
   learn(values: unknown, mostNew: number): Promise<number> {
     let unknown = 0;
@@ -122,7 +123,7 @@ export class RecordBook<Record extends { addedAt: number }> {
     return this.upsertMany(news);
   }
 
-  /** Whether the value is of somebody who is not in the book. */
+  /** Whether the value's author is not in the book. */
   isUnknown = (value: unknown): boolean => this.#heldFor(value) === undefined;
 
   #heldFor = (value: unknown) => this.#entries.get(String(this.#kind.idOf(Object(value))));
@@ -143,7 +144,7 @@ export class RecordBook<Record extends { addedAt: number }> {
   }
 }
 
-/** A damaged file is an empty book: everybody announces himself again. */
+/** A damaged file counts as empty: nodes and homeservers announce themselves again. */
 function savedEntries(path: string): unknown[] {
   try {
     const saved: unknown = JSON.parse(readIfPresent(path) ?? '[]');

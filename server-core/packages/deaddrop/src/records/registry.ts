@@ -12,15 +12,15 @@ import { RecordBook, type RecordBookOptions } from './record-book.ts';
 export interface LiveNode {
   relayId: string;
   endpoint: string;
-  /** What fails together. */
+  /** Nodes of one group are likely to fail together. */
   group: string;
 }
 
 export interface RegistryOptions extends RecordBookOptions {
   ownId: string;
-  /** None on a private network, where everybody counts. */
+  /** Checks which nodes are real. Absent in a private network, where all nodes count. */
   proofs?: NodeProofs | undefined;
-  /** How long a node counts after it was last heard of. */
+  /** How long a node counts after its last announcement. */
   maxAgeMs?: number | undefined;
 }
 
@@ -31,7 +31,7 @@ export class Registry extends RecordBook<NodeRecord> {
   readonly #ownId: string;
   readonly #proofs: NodeProofs | undefined;
   readonly #maxAgeMs: number;
-  /** Each record is read once: strangers have all of them looked through on and on. */
+  /** The nodes as read from their records. All records are gone through for each request, so each is read only once. */
   readonly #nodes = new WeakMap<NodeRecord, LiveNode[]>();
 
   constructor({ ownId, proofs, maxAgeMs = MAX_AGE_MS, ...options }: RegistryOptions) {
@@ -63,7 +63,7 @@ export class Registry extends RecordBook<NodeRecord> {
     await this.#proofs?.check(this.#heardOf().filter(({ relayId }) => relayId !== this.#ownId));
   }
 
-  /** The network where the node has answered: it can't be invented, as all that its record says. */
+  /** The network in which the node has answered. A node can't invent that, as it can the text of its record. */
   siteOf = (relayId: string): string | undefined => this.#proofs?.placeOf(relayId);
 
   #heardOf(): LiveNode[] {
@@ -77,7 +77,7 @@ export class Registry extends RecordBook<NodeRecord> {
     const known = this.#nodes.get(record);
     if (known) return known;
     const { relayId, endpoints } = record;
-    // An honest node has one.
+    // An honest node has one address, so only the first counts.
     const endpoint = webEndpoint(endpoints[0]);
     const read = endpoint === null ? [] : [{ relayId, endpoint, group: groupOfNode(record) }];
     this.#nodes.set(record, read);

@@ -1,13 +1,13 @@
 /**
- * A list as one JSON file, written whole in short steps. The first change is written at once and further ones together:
- * strangers decide how often something changes.
+ * Saves a list as one JSON file, in short steps. The first change is written at once, and later ones together after a
+ * pause, since strangers can cause any number of changes.
  */
 import { type FileHandle, open, rename, rm } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/basics';
 
 const PAUSE_MS = 5000;
-/** A long file rests for so many times as long as it took to write. */
+/** The pause after a write is at least so many times as long as the write itself. */
 const REST = 50;
 const ITEMS_A_STEP = 500;
 
@@ -33,7 +33,7 @@ export class SavedList {
     this.#writing ??= this.#writeChanges();
   }
 
-  /** Writes what is not written yet. */
+  /** Writes the last changes. */
   async close(): Promise<void> {
     this.#closed.abort();
     await this.#writing;

@@ -1,4 +1,4 @@
-/** Asks a node behind its front: a small `fetch` whose requests travel in the tunnel. */
+/** A small `fetch` for a node's stealth port, which looks like a website: the requests travel in a tunnel. */
 import { AppError } from '@tarvesk/basics';
 import { concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { connectStealth } from '@tarvesk/transport';
@@ -12,7 +12,7 @@ export interface StealthRequest {
 const TIMEOUT_MS = 8000;
 const LINE_END = '\r\n';
 
-/** `base` is the front's address with its port; `servername` is the site that the connection seems to go to. */
+/** `base` is the address of the stealth port. `servername` is the site to which the connection seems to go. */
 export function stealthFetch(
   base: string,
   { psk, servername = 'cdn' }: { psk: string; servername?: string },
@@ -47,12 +47,12 @@ function requestBytes(path: string, { method = 'GET', headers = {}, body = '' }:
   const lines = [
     `${verb} ${path} HTTP/1.1`,
     `Host: ${host}`,
-    // The front sends the answer when the node closes the connection.
+    // The answer comes back through the tunnel once the node has closed the connection.
     'Connection: close',
     ...entries.filter(([name]) => name.toLowerCase() !== 'host').map(([name, value]) => `${name}: ${value}`),
     ...(verb === 'GET' || verb === 'HEAD' ? [] : [`Content-Length: ${bytes.length}`]),
   ];
-  // One more line would be a request of its own.
+  // A line break in a header could begin a second request.
   if (lines.some((line) => /[\r\n]/.test(line))) throw new AppError('Недопустимый запрос');
   return concatBytes(utf8(lines.join(LINE_END) + LINE_END + LINE_END), bytes);
 }

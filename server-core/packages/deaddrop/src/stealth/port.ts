@@ -1,4 +1,4 @@
-/** The port on which the node looks like any website: in its tunnel one frame is a whole request, one a whole answer. */
+/** The port on which a node looks like any website. In its tunnel each frame is a whole request or a whole answer. */
 import type { Server } from 'node:http';
 import { join } from 'node:path';
 import { duplexPair } from 'node:stream';
@@ -11,14 +11,14 @@ import { createStealthServer, type StealthContext } from '@tarvesk/transport/ser
 import type { NodeSettings } from '../settings.ts';
 
 const NO_ANSWER = utf8('HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n');
-/** What the tunnel adds to an answer. */
+/** The bytes that the tunnel adds to an answer. */
 const FRAME_OVERHEAD = 128;
 /** Requests that one client may have open; each may be a frame of 16 MiB. */
 const MOST_OPEN = 8;
 
 /**
- * Hands the node's own server a connection that has the address of the tunnel's client. It never counts as one from this
- * machine, where the operator sits.
+ * Opens a connection to the node's own server inside the process, with the address of the tunnel's client. It never has
+ * the address of this machine, which would open the operator's pages.
  */
 function connectInside(node: Server, clientAddress = '') {
   const [near, far] = duplexPair();
@@ -27,7 +27,7 @@ function connectInside(node: Server, clientAddress = '') {
   return near;
 }
 
-/** An answer ends when the node closes the connection, for which the client's request has to ask. */
+/** Passes a request to the node, and the answer back. The answer ends when the node closes the connection. */
 function relay(
   server: Server,
   payload: Uint8Array,
@@ -64,7 +64,7 @@ function relay(
   node.write(payload);
 }
 
-/** Gives what closes it. A failure is told, and the node runs without it. */
+/** Opens the port and returns the function that closes it. A failure is logged, and the node runs without the port. */
 export function openStealthPort(
   node: Server,
   { stealth, host, port, dataDir }: Pick<NodeSettings, 'stealth' | 'host' | 'port' | 'dataDir'>,

@@ -1,4 +1,4 @@
-/** The store's folders: for each blob one file with its bytes and one with what is known of it. */
+/** The store's files: for each packet one with its bytes and one with its metadata, and one for each ACK. */
 import { mkdirSync, readdirSync, readFileSync, statSync, unlinkSync, writeFileSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -17,10 +17,10 @@ export class BlobFiles {
     for (const kind of Object.keys(KINDS)) mkdirSync(join(folder, kind), { recursive: true, mode: 0o700 });
   }
 
-  /** Resolves once a power cut can't take the blob any more. Of a failed write nothing is left. */
+  /** Resolves once the packet would survive a power cut. A failed write leaves no file. */
   async write(msgId: string, blob: Uint8Array, meta: BlobMeta): Promise<void> {
     const options = { flush: true, mode: 0o600 };
-    // Together they wait for the disk once.
+    // Written together, the two files wait for the disk only once.
     const written = await Promise.allSettled([
       writeFile(this.#path('blobs', msgId), blob, options),
       writeFile(this.#path('meta', msgId), JSON.stringify(meta), options),
@@ -31,7 +31,7 @@ export class BlobFiles {
     throw failed.reason;
   }
 
-  /** Fails while nothing can be written. */
+  /** Writes a file for a moment. Throws while the disk takes nothing. */
   async tryDisk(): Promise<void> {
     const file = join(this.#folder, 'blobs', '.try');
     try {
@@ -69,12 +69,12 @@ export class BlobFiles {
     removeFile(this.#path('acks', msgId));
   }
 
-  /** For the next start. After it, each file that comes or goes makes it void. */
+  /** Saves an index for the next start. It is void as soon as a file is added or removed. */
   saveKnown(known: Known): void {
     try {
       saveKnown(this.#knownFile(), this.#state(), known);
     } catch {
-      // On a full disk the next start reads every file.
+      // On a full disk there is no index, and the next start reads every file.
     }
   }
 
@@ -91,7 +91,7 @@ export class BlobFiles {
     return readKnown(this.#knownFile(), this.#state()) ?? this.#readAll();
   }
 
-  /** Clears away what an interrupted `put` or `ack` has left. */
+  /** Reads every file, and removes those that an interrupted `put` or `ack` has left. */
   #readAll(): StoredFiles {
     const acks = this.#records<AckRecord>('acks', (msgId) => this.removeAck(msgId));
     const acked = new Set(acks.map(([msgId]) => msgId));
@@ -101,12 +101,12 @@ export class BlobFiles {
       (msgId) => this.remove(msgId),
       (msgId) => unclear.delete(msgId) && !acked.has(msgId),
     );
-    // Blobs without metadata.
+    // The packets that are left have no metadata.
     for (const msgId of unclear) this.remove(msgId);
     return { meta: meta.filter(([msgId, { size }]) => this.#isWhole(msgId, size)), acks };
   }
 
-  /** Removes a blob of which a power cut has left a part. */
+  /** Removes a packet if a power cut has left only a part of it. */
   #isWhole(msgId: string, size: number): boolean {
     const isWhole = statSync(this.#path('blobs', msgId)).size === size;
     if (!isWhole) this.remove(msgId);
@@ -114,7 +114,7 @@ export class BlobFiles {
   }
 
   #path = (kind: Kind, msgId: string): string => {
-    // Ids come from strangers, and would otherwise lead to any file.
+    // Ids come from strangers, and one such as "../x" could lead to any file.
     if (!isMsgId(msgId)) throw new RangeError('not a blob id');
     return join(this.#folder, kind, msgId + KINDS[kind]);
   };
@@ -126,7 +126,7 @@ export class BlobFiles {
       .filter(isMsgId);
   }
 
-  /** Half a record was never confirmed to anybody; one that can't be read just now may be whole, and stays. */
+  /** Removes half-written records: no sender was told that they are safe. Unreadable ones may be whole, and stay. */
   #records<Record>(
     kind: 'meta' | 'acks',
     remove: (msgId: string) => void,
@@ -151,7 +151,7 @@ export class BlobFiles {
 const isMissing = (error: unknown): boolean =>
   error instanceof Error && 'code' in error && error.code === 'ENOENT';
 
-/** The runtime's own way to remove whatever is there takes three times as long. */
+/** Removes a file that may be missing. `rmSync` does the same, but takes three times as long. */
 function removeFile(path: string): void {
   try {
     unlinkSync(path);

@@ -1,22 +1,22 @@
-/** Packets that take up room together, and whose they are: whoever has most of it gives way to those who have little. */
+/** Packets that share a limited room, by sender. When it is full, the sender who has most of it loses packets first. */
 import { type Owner, OwnerTree } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import type { HeldBlob } from './types.ts';
 
-/** What the last run wrote down names no address, but numbers in its place. */
+/** A packet's owner, from its sender's address. Packets from before a restart have numbers in place of the address. */
 export const ownerOf = (from: string): Owner => (from.startsWith('#') ? from.split(' ') : networkOf(from));
 
 /** The operator's own homeserver: its packets never give way. */
 const OPERATOR: Owner = ['operator'];
 
 export class Holdings {
-  /** Oldest first. */
+  /** The packets, oldest first. */
   readonly blobs = new Map<string, HeldBlob>();
   bytes = 0;
-  /** What the smallest packet counts as. */
+  /** Smaller packets count as if they had this size. */
   readonly #least: number;
   #weights: OwnerTree | undefined;
-  /** By whose they are. Among hundreds of thousands of others nobody's are looked for. */
+  /** The packets of each owner, found without a search among hundreds of thousands. */
   readonly #msgIds = new Map<string, Set<string>>();
 
   constructor(least = 0) {
@@ -42,7 +42,7 @@ export class Holdings {
     else if (msgIds.delete(msgId) && msgIds.size === 0) this.#msgIds.delete(name);
   }
 
-  /** Made when it is asked for: most mailboxes never fill up, and there are hundreds of thousands. */
+  /** How much each owner holds. It is added up only when needed: most mailboxes never fill up. */
   #ownersWeights(): OwnerTree {
     if (this.#weights) return this.#weights;
     this.#weights = new OwnerTree();
@@ -50,13 +50,13 @@ export class Holdings {
     return this.#weights;
   }
 
-  /** The packets of whoever has most, oldest first; none when `from` would have as much with his new one. */
+  /** The packets of the sender who has most, oldest first. None when `from` would have as much with his new packet. */
   givingWayTo(from: string | undefined, size: number): Iterable<string> {
     const owner = this.#ownersWeights().heavierThan(ownerOf(from ?? ''), this.#weightOf(size));
     return this.#msgIds.get(owner.join(' ')) ?? [];
   }
 
-  /** Some of the oldest, in turns of those whose they are: whoever has left thousands hides nobody else's. */
+  /** Some of the oldest packets, from each sender in turn: a sender of thousands then hides nobody else's. */
   oldestInTurns(most: number): Set<string> {
     const weights = this.#ownersWeights();
     const had = new OwnerTree();

@@ -1,6 +1,6 @@
 /**
- * What the store knew when it ended, in one file: the next start reads it in a second, where hundreds of thousands of small
- * files take minutes. It counts only while nothing has come to their folders or left them since.
+ * An index of all packets, which a node writes when it ends. The next start reads it in a second; hundreds of thousands
+ * of small files would take minutes. The index counts only if no file has been added or removed since.
  */
 import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { linesOf } from '../lines.ts';
@@ -17,7 +17,7 @@ export type Known = { readonly [Kind in keyof StoredFiles]: Iterable<StoredFiles
 const RECORDS_A_WRITE = 1000;
 
 function* lines({ meta, acks }: Known): Generator<string> {
-  // A sender's address is never written down: numbers tell his packets and his network's from those of others.
+  // Senders' addresses are never written to the disk. Numbers in their place still tell one sender from another.
   const numbers = new Map<string, string>();
   function numberOf(name: string): string {
     const number = numbers.get(name) ?? `#${numbers.size}`;
@@ -43,14 +43,14 @@ function write(path: string, state: string, known: Known): void {
       writeFileSync(file, `${some.join('\n')}\n`);
       some = [];
     }
-    // A power cut may leave any part of the file: then its end is missing.
+    // The last line repeats the first one. After a power cut it is missing, and the index doesn't count.
     writeFileSync(file, [...some, state].join('\n'));
   } finally {
     closeSync(file);
   }
 }
 
-/** `state` tells the folders' present content from any other. */
+/** `state` is a text that changes whenever a packet's file is added or removed. */
 export function saveKnown(path: string, state: string, known: Known): void {
   const temporary = `${path}.tmp`;
   try {
@@ -61,7 +61,7 @@ export function saveKnown(path: string, state: string, known: Known): void {
   }
 }
 
-/** Null when there is none, or when it is not about the folders as they are. */
+/** Reads the index. Null when there is none, or when files have been added or removed since. */
 export function readKnown(path: string, state: string): StoredFiles | null {
   if (!existsSync(path)) return null;
   const known: StoredFiles = { meta: [], acks: [] };
@@ -74,7 +74,7 @@ export function readKnown(path: string, state: string): StoredFiles | null {
       known[kind as keyof StoredFiles].push([msgId, record]);
     }
   } catch {
-    // The files themselves tell everything.
+    // The index is damaged. The packets' own files have everything.
   }
   rmSync(path, { force: true });
   return null;

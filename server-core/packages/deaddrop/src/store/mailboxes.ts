@@ -1,10 +1,10 @@
-/** Which blobs wait in which mailbox. */
+/** Knows which packets wait in each mailbox. */
 import { Holdings } from './holdings.ts';
 import type { HeldBlob } from './types.ts';
 
 const EMPTY = new Holdings();
 
-/** A mailbox exists while something waits in it. */
+/** A mailbox exists while a packet waits in it. */
 export class Mailboxes {
   readonly #mailboxes = new Map<string, Holdings>();
 

@@ -23,11 +23,11 @@ export interface StoreLimits {
   maxPerMailboxBytes: number;
   maxBlobBytes: number;
   ackTtlMs: number;
-  /** Blobs, and as many remembered ACKs: each costs memory and files, however small it is. */
+  /** The most packets, and the most ACKs. Each takes memory and files, however small it is. */
   maxEntries: number;
 }
 
-/** Of memory, for a blob and an ACK. They take a quarter of it; the rest is for other work, above all for a start. */
+/** Memory for each packet and its ACK. They take a quarter of it, and the rest is needed for other work and the start. */
 const ENTRY_BYTES = 8192;
 
 export const STORE_LIMITS: StoreLimits = {
@@ -40,15 +40,15 @@ export const STORE_LIMITS: StoreLimits = {
 
 const LONGEST_MS = 30 * DAY_MS;
 const MAX_MAILBOX_NAME = 256;
-/** By then a machine that starts without the time has asked for it. */
+/** A machine without a clock of its own has learnt the time from the network by then. */
 const CLOCK_SET_MS = 3_600_000;
-/** What one answer lists. The rest of a longer mailbox follows as its owner confirms the first. */
+/** The most packets in one answer. The others follow when the recipient has confirmed these. */
 const POLL_ITEMS = 10_000;
-/** Of a longer list so many come in turns of their senders, before all others. */
+/** A longer list begins with so many packets from all senders in turn, so that a flood hides nobody's packets. */
 const IN_TURNS = 100;
-/** After a crash nobody knows whose packets were: together they are one sender. */
+/** After a crash the senders of the stored packets are unknown. These packets count as those of one sender. */
 const EARLIER = 'earlier';
-/** For one new packet: each takes the disk a moment. */
+/** The most packets that are removed to make room for a new one: each takes the disk a moment. */
 const MAX_GIVING_WAY = 1000;
 
 function oldestFirst<Record extends { at: number }>(
@@ -58,7 +58,7 @@ function oldestFirst<Record extends { at: number }>(
   return saved.sort(([, a], [, b]) => a.at - b.at);
 }
 
-/** Strangers may read it: without the paths that the system names. */
+/** The reason without the file paths of the system's message, since strangers can read it. */
 function diskFault(error: unknown): string {
   const { code = 'EIO' } = error as NodeJS.ErrnoException;
   return `узел ничего не хранит: ${isDiskFull(error) ? 'на диске нет места' : `диск не пишется, ${code}`}`;
@@ -73,11 +73,11 @@ export class Store {
   readonly #meta = new Map<string, HeldBlob>();
   readonly #acks = new Map<string, AckRecord>();
   readonly #mailboxes = new Mailboxes();
-  /** Also those on their way to the disk. */
+  /** All packets, also those that are still being written. */
   readonly #all: Holdings;
-  /** Other nodes with a copy would bring them back, and fill the store again. */
+  /** Packets removed to make room. They are refused later: other nodes would bring them back and fill the store again. */
   readonly #gaveWay: BoundedMap<string, true>;
-  /** Blobs on their way to the disk. They count towards the limits, but nobody sees them yet. */
+  /** Packets that are still being written. They count towards the limits, but nobody can fetch them yet. */
   readonly #arriving = new Map<string, Promise<void>>();
   readonly #openedAt = performance.now();
 
@@ -87,7 +87,7 @@ export class Store {
   constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {
     this.limits = { ...STORE_LIMITS, ...limits };
     this.#now = now;
-    // The smallest packet takes one of so many places.
+    // A tiny packet also takes up one of the `maxEntries` places, so it counts as that part of the store.
     this.#all = new Holdings(Math.floor(this.limits.maxBytes / this.limits.maxEntries));
     this.#gaveWay = new BoundedMap({ max: this.limits.maxEntries, ttlMs: PACKET_LIFE_MS, now });
     this.#files = new BlobFiles(folder);
@@ -100,7 +100,7 @@ export class Store {
     for (const [msgId, ack] of oldestFirst(acks)) this.#acks.set(msgId, ack);
   }
 
-  /** Nothing may change after it. */
+  /** Writes the index for the next start. The store must not change after this. */
   close(): void {
     this.#files.saveKnown({ meta: this.#meta, acks: this.#acks });
   }
@@ -109,24 +109,24 @@ export class Store {
     return this.#meta;
   }
 
-  /** The answer comes once the blob is safe on disk. Fails when it can't be written. */
+  /** Resolves once the packet is safe on disk. Throws when it can't be written. */
   async put({ msgId, mailbox, epoch, expiry, blob, from }: PutBlob): Promise<PutResult> {
     if (!msgId || !mailbox || mailbox.length > MAX_MAILBOX_NAME || blob.length === 0)
       return refused('bad-args');
     if (blob.length > this.limits.maxBlobBytes) return refused('too-large');
     if (msgIdOf(blob) !== msgId) return refused('bad-msgid');
-    // Whoever brings the same blob meanwhile waits for the outcome, and stores it if that failed.
+    // While the same packet is written for another sender, this one waits, and is stored if that write fails.
     while (this.#arriving.has(msgId)) await this.#arriving.get(msgId)?.catch(() => {});
     if (this.#acks.has(msgId)) return { ok: true, stale: true };
     const held = this.#meta.get(msgId);
-    // Its reader looks into his own mailbox: the sender has to find another node.
+    // A packet stands in one mailbox only. For a recipient who looks into another, the sender must find another node.
     if (held) return held.mailbox === mailbox ? { ok: true, dup: true } : refused('other-mailbox');
     if (this.#gaveWay.has(msgId)) return refused('gave-way');
     const full = this.#refusalFor(mailbox, blob.length, from);
     if (full) return full;
 
     const at = this.#now();
-    // Whatever its sender asked for: only one of the operator's own homeserver stays longer.
+    // A stranger's packet stays a week at most. Only the operator's own homeserver can ask for more.
     const latest = from === undefined ? Number.POSITIVE_INFINITY : at + PACKET_LIFE_MS;
     const meta: BlobMeta = {
       mailbox,
@@ -153,7 +153,7 @@ export class Store {
     return { ok: true, stored: true };
   }
 
-  /** Who was turned away doesn't come back soon. */
+  /** Tries the disk again after a failure: a sender who was refused may not come back soon to show that it works. */
   async lookAtDisk(): Promise<void> {
     if (this.fault === null) return;
     this.fault = await this.#files.tryDisk().then(() => null, diskFault);
@@ -168,13 +168,13 @@ export class Store {
     return this.#makeRoom(fits, this.#all, size, from) ? undefined : refused('store-full');
   }
 
-  /** Whoever takes up most gives way to those who have little, with his oldest first: nobody closes the node alone. */
+  /** Makes room for a packet: the sender who takes up most loses his oldest ones. So nobody can fill a node alone. */
   #makeRoom(hasRoom: () => boolean, held: Holdings, size: number, from: string | undefined): boolean {
     let left = MAX_GIVING_WAY;
     while (!hasRoom()) {
       const before = left;
       for (const msgId of held.givingWayTo(from, size)) {
-        // One that is still on its way to the disk stays.
+        // A packet that is still being written stays.
         if (!this.drop(msgId)) continue;
         this.#gaveWay.set(msgId, true);
         if (--left === 0 || hasRoom()) break;
@@ -201,7 +201,7 @@ export class Store {
       }
       return items.sort((a, b) => a.at - b.at);
     };
-    // Readers go on after the last one: all that is older has to stand before it.
+    // A reader goes on from the date of the last packet in the list, so all older ones must stand before it.
     return [...list(first), ...list(held.blobs.keys()).filter(({ msgId }) => !first.has(msgId))];
   }
 
@@ -209,7 +209,7 @@ export class Store {
     return this.#meta.has(msgId) ? this.#files.read(msgId) : undefined;
   }
 
-  /** Only the mailbox's owner can make the key and the signature that delete a blob. */
+  /** Deletes a packet that its recipient confirms. Only he has the key that belongs to the mailbox. */
   ack(msgId: string, pub: string, sig: string): AckResult {
     if (!msgId || !pub || !sig) return refused('bad-args');
     if (this.#acks.has(msgId)) return { ok: true, already: true };
@@ -219,7 +219,7 @@ export class Store {
     const { mailbox, epoch } = blob;
     if (mailboxOf(pub, epoch) !== mailbox) return refused('not-your-mailbox');
 
-    // Refused, delivered packets would stay and fill the store. What an old ACK still stops comes once more at worst.
+    // The oldest ACKs make room for new ones. Without its ACK a packet may come again, and is at worst delivered twice.
     for (const oldest of this.#acks.keys()) {
       if (this.#acks.size < this.limits.maxEntries) break;
       this.#forgetAck(oldest);
@@ -228,7 +228,7 @@ export class Store {
     this.#acks.set(msgId, ack);
     const isSaved = this.#files.writeAck(msgId, ack);
     this.drop(msgId);
-    // A full disk has room for it now.
+    // A full disk has room for the ACK once the packet is deleted.
     if (!isSaved) this.#files.writeAck(msgId, ack);
     return { ok: true, deleted: true };
   }
@@ -250,13 +250,13 @@ export class Store {
     return found;
   }
 
-  /** Half of the store is free: until then more copies than needed do no harm. */
+  /** Whether half of the store is free. Then surplus copies do no harm and may stay. */
   isRoomy(): boolean {
     const { maxBytes, maxEntries } = this.limits;
     return this.#all.bytes <= maxBytes / 2 && this.#meta.size <= maxEntries / 2;
   }
 
-  /** Forgets a blob without an ACK: it may come again. */
+  /** Removes a packet for which there is no ACK. Other nodes may bring it again. */
   drop(msgId: string): boolean {
     const blob = this.#meta.get(msgId);
     if (!blob) return false;
@@ -295,8 +295,8 @@ export class Store {
   }
 
   /**
-   * What a clock that was ahead has stamped would never grow old. But a machine that keeps no time starts in the past, and
-   * learns the time only later: until then everything seems to be from the future.
+   * A record that was stored while the clock was ahead would never grow old, so it gets today's date. But not in the
+   * first hour: a machine without a clock of its own starts in the past, where all records seem to come from the future.
    */
   #ageOf(record: { at: number }, now: number): number {
     if (record.at > now && performance.now() - this.#openedAt > CLOCK_SET_MS) record.at = now;

@@ -1,4 +1,4 @@
-/** What a node knows of a sealed packet: where it waits and for how long, never for whom. */
+/** A node knows where a sealed packet waits and for how long, but not for whom. */
 export interface BlobMeta {
   mailbox: string;
   /** The sender's day number, from which the mailbox was made. */
@@ -10,10 +10,10 @@ export interface BlobMeta {
   at: number;
 }
 
-/** `from` is whose share of the store it takes; nobody's when absent. */
+/** `from` is the sender's network, which has a share of the store. Absent for the operator's own homeserver. */
 export type HeldBlob = BlobMeta & { from?: string | undefined };
 
-/** The recipient's signed word that the packet has arrived. */
+/** The recipient's signed confirmation that the packet has arrived. */
 export interface AckRecord {
   pub: string;
   epoch: number;

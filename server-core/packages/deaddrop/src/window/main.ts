@@ -5,7 +5,7 @@ import { outliveLog } from '@tarvesk/platform/outlive-log';
 import { runNodeWindow } from './node-window.ts';
 
 outliveLog();
-// Strangers connect to the node: none of them may end it.
+// An error that a stranger's connection causes must not end the node.
 process.on('uncaughtException', (error) => console.error(`⚠ uncaughtException: ${error.message}`));
 process.on('unhandledRejection', (reason) => console.error(`⚠ unhandledRejection: ${reason}`));
 

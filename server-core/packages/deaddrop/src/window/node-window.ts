@@ -10,7 +10,7 @@ export interface NodeWindowFiles {
   readonly icon: string;
 }
 
-/** Of a node that serves nobody only `fault`, the reason why it doesn't. */
+/** The figures in the window. For a node that could not start it is only `fault`, the reason. */
 function statusOf(node: NodeHandle | string | undefined) {
   if (typeof node === 'string') return { fault: node };
   if (!node?.server.listening) return { fault: null };
@@ -29,7 +29,7 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
   const { page, preload, icon } = files;
   let window: ShellWindow | undefined;
   let node: Promise<NodeHandle | string> | undefined;
-  /** The former node still holds port and data folder until then. */
+  /** Resolves when the former node has given up its port and data folder. */
   let stopped = Promise.resolve();
 
   if (!shell.singleInstance(show)) return shell.quit();
@@ -37,10 +37,10 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
   try {
     if (shell.platform === 'darwin') shell.setDockIcon(icon);
   } catch {
-    // The node runs as well without it.
+    // The node also runs without an icon.
   }
 
-  /** Gives the reason when it can't. */
+  /** Starts the node. Returns the reason when it can't start. */
   async function start(): Promise<NodeHandle | string> {
     await stopped;
     try {
