@@ -10,7 +10,6 @@ import type { Bank, WalletMembers } from './types.ts';
 
 /** A payment waits for it. */
 const HOME_PATIENCE_MS = 5000;
-const REGISTER = '/api/directory/register';
 
 export function bankRegistration(c: Client) {
   /** The identity whose key is on record: another one has another key. */
@@ -19,7 +18,7 @@ export function bankRegistration(c: Client) {
   /** The service takes a new key under the one that it knows, which may be from before the account got its present keys. */
   async function put(body: string, [key, ...others]: readonly Uint8Array[]): Promise<Response> {
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body, key) };
-    const response = await c.bank.fetch(REGISTER, { method: 'POST', headers, body });
+    const response = await c.bank.fetch('/api/directory/register', { method: 'POST', headers, body });
     return response.status === 401 && others.length > 0 ? put(body, others) : response;
   }
 
@@ -32,7 +31,7 @@ export function bankRegistration(c: Client) {
       HOME_PATIENCE_MS,
       told.catch(() => {}),
     );
-    const body = JSON.stringify({ path: REGISTER, userId, tovelPubKey, displayName: c.name, listed: true });
+    const body = JSON.stringify({ userId, tovelPubKey, displayName: c.name, listed: true });
     const response = await put(body, [c.bank.key().priv, ...formerIdentityKeys(c).map(walletKey)]);
     const { ok, status } = response;
     const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
