@@ -8,7 +8,7 @@ import { botRoutes, failure } from './routes.ts';
 import { openBotStore } from './store.ts';
 
 const FATHER = { login: FATHER_LOGIN, name: FATHER_NAME };
-/** When the father bot is tried again that could not be made at the start. */
+/** How often a father bot is tried again that could not be made at the start. */
 const FATHER_MS = 3_600_000;
 
 export type { BotMessage, BotUpdate } from './messages.ts';
@@ -31,7 +31,7 @@ export interface BotApiOptions {
   readonly log?: (line: string) => void;
 }
 
-/** What the thread of the bot API tells its homeserver, which asks it by 'ping' and has it end by any other message. */
+/** From the bots' thread to its homeserver, which asks by 'ping' whether it is alive, and ends it by any other message. */
 export type BotApiNotice =
   { readonly port: number } | { readonly failed: string } | { readonly isAlive: true };
 

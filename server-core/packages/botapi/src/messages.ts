@@ -1,4 +1,4 @@
-/** What a bot program sees of an event: the message, who wrote it and where. */
+/** An event as bot programs see it: the message, who wrote it and where. */
 import type { ClientEvent } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { localOf } from '@tarvesk/wire';
@@ -12,7 +12,7 @@ interface BotFile {
 export interface BotMessage {
   readonly message_id: string;
   readonly from: { readonly id: string; readonly username: string; readonly is_bot: false };
-  /** Whoever answers there answers in the section that was written in: others read the main chat. */
+  /** The id of a section is part of it, so that a bot's answer goes there, and not to all members in the main chat. */
   readonly chat: { readonly id: string; readonly type: 'group' | 'private' };
   /** Seconds. */
   readonly date: number;

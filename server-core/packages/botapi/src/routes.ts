@@ -139,7 +139,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
   async function callBot(request: ServiceRequest): Promise<Reply> {
     const [, token = '', name = ''] = /^\/bot([^/]+)\/([A-Za-z]+)$/.exec(request.path) ?? [];
     if (!name) return failure(404, 'ожидается /bot<token>/метод');
-    // Some clients escape the colon.
+    // Some HTTP libraries escape the token's colon.
     const bot = botOf(token.replace(/%3a/i, ':'));
     if (!bot) return WRONG_TOKEN;
     if (bots.isOver(bot)) return OVER;

@@ -5,7 +5,7 @@ import { newMessageId } from './messages.ts';
 import { createStateWriter } from './state-writer.ts';
 import type { Bot, BotStore, SentText } from './store.ts';
 
-/** Without a list of what is missing, a peer gets what was written to him lately. */
+/** A peer who doesn't say which texts he misses gets so many of the latest. */
 const RESENT_AT_ONCE = 100;
 
 export type RunningBot = ReturnType<typeof runBot>;
@@ -31,7 +31,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
     log: (line) => warn(`состояние не сохранено: ${line}`),
   });
 
-  /** Only to whom it was written, or to a member of the room that it was written to. */
+  /** A text is repeated for its recipient only, or for members of the room that it was written to. */
   async function resend(peer: string, { msgId, chatId, text, at }: SentText): Promise<void> {
     if (chatId === peer) {
       await client.resendText(peer, msgId, text, undefined, { sts: at, redeliver: true });
@@ -52,7 +52,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
   const answer = (peer: string, msgIds?: readonly string[]): void =>
     void resendAll(peer, msgIds).catch((error) => warn(`повтор для ${peer}: ${errorMessage(error)}`));
 
-  /** What could not be stored when it came. Until it is, nothing is confirmed to the homeserver. */
+  /** Events that a full disk, for example, did not take yet. Until it does, nothing is confirmed to the homeserver. */
   const waiting: ClientEvent[] = [];
   function storeWaiting(): void {
     for (let [event] = waiting; event; [event] = waiting) {
@@ -61,7 +61,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
     }
   }
 
-  /** What the client does not learn from a failure here, the next state write does. */
+  /** Never fails: `persistHook` stores the event again, and the client learns from that whether it is there. */
   function take(event: ClientEvent): void {
     waiting.push(event);
     try {
@@ -102,7 +102,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
       if (!isRoom(chatId) && !chatId.includes(':'))
         throw new Error('chat_id — это пользователь с доменом (alice:example.org) или id комнаты (!…)');
       const sent: SentText = { msgId: newMessageId(), chatId, text, at: now() };
-      // First of all: a full disk must refuse what has not gone out yet, and no text may go out that can't be repeated.
+      // Before it goes out: a recipient who can't open the text asks for it once more.
       store.keepSent(bot.id, sent);
       try {
         const [roomId = '', sec] = chatId.split('/');
@@ -112,7 +112,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
         store.dropSent(bot.id, sent.msgId);
         throw error;
       }
-      // A bot with thousands of users writes for seconds: the program would answer them one after another.
+      // Not waited for: the state of a bot with thousands of users takes seconds to write.
       writer.soon();
       return sent;
     },

@@ -34,15 +34,15 @@ export interface SentText {
   readonly at: number;
 }
 
-/** As many repeats as a bot can be brought by its homeserver after a crash. */
+/** Messages that each bot remembers: after a crash its homeserver may bring so many once more. */
 const KNOWN_MESSAGES = 10_000;
-/** Going through all known messages takes longer than storing one. */
+/** Old known messages are dropped once in so many: looking for them takes longer than storing a new one. */
 const TRIM_EVERY = 100;
-/** As long as the homeserver keeps news for a device that sleeps. */
+/** Updates wait for half a year, as a homeserver's news do for a sleeping device. */
 const UPDATE_S = 180 * 86_400;
 const SENT_TEXTS = 1000;
 const SENT_MS = 7 * 86_400_000;
-/** In characters, and always one update: anybody may write long texts, and a program that can't get them never confirms them. */
+/** Characters in one answer. It has one update at least, however long, or the program would never get past it. */
 const UPDATES_AT_ONCE = 4 * 1024 * 1024;
 
 const TABLES = `
@@ -101,11 +101,11 @@ function upgrade(database: Database): void {
 export type BotStore = ReturnType<typeof openBotStore>;
 
 export function openBotStore(path: string) {
-  // A homeserver beside it may run the same bots: each would answer twice, and their keys would part.
+  // Two programs with the same bots would both answer, and each would spoil the other's keys.
   const unlock = lockDataFolder(dirname(path), false, `.${basename(path)}.lock`);
   const database = new Database(path);
   try {
-    // What is confirmed to the homeserver must survive a power cut here.
+    // A message that was confirmed to the homeserver must survive a power cut here.
     database.db.exec(`PRAGMA synchronous = FULL; ${TABLES}`);
     upgrade(database);
   } catch (error) {
@@ -132,7 +132,7 @@ export function openBotStore(path: string) {
     bot: (id: number) => asBot(select('id = ?').get(id)),
     botOf: (userId: string) => asBot(select('userId = ?').get(userId)),
 
-    /** The account is there: its bot begins, and what would have gone on with its making ends. */
+    /** For a bot whose account has just been registered. */
     addBot: ({ login, userId, name, kind, creator }: NewBot, state: string, now: number): Bot =>
       database.transaction(() => {
         const placeholder = `${kind === 'father' ? 'father' : 't'}-${randomHex(12)}`;
@@ -161,7 +161,7 @@ export function openBotStore(path: string) {
       database.get`SELECT state FROM bots WHERE id = ${id}`?.state as string | null | undefined,
     saveState: (id: number, state: string) => database.run`UPDATE bots SET state = ${state} WHERE id = ${id}`,
 
-    /** Each creator has his own: nobody's try ends that of somebody else. */
+    /** Kept for each creator: of two users who want the same name, neither ends the other's try. */
     making(userId: string, creator: string | null): Making | null {
       const row = database.get`SELECT password, state FROM makings
         WHERE userId = ${userId} AND creator = ${creator ?? ''}`;
@@ -173,7 +173,7 @@ export function openBotStore(path: string) {
     dropMaking: (userId: string, creator: string | null) =>
       database.run`DELETE FROM makings WHERE userId = ${userId} AND creator = ${creator ?? ''}`,
 
-    /** False when the bot had this message already: homeservers repeat what they don't know to be stored. */
+    /** False when the bot has this message already: homeservers repeat messages that were not confirmed. */
     addUpdate: (botId: number, message: BotMessage): boolean =>
       database.transaction(() => {
         const key = JSON.stringify([message.from.id, message.chat.id, message.message_id]);
@@ -219,7 +219,7 @@ export function openBotStore(path: string) {
     sent: (botId: number, msgId: string) =>
       database.get`SELECT msgId, chatId, text, at FROM sent
         WHERE botId = ${botId} AND msgId = ${msgId}` as unknown as SentText | undefined,
-    /** By their ids: anybody may have a bot repeat long texts, and together they may be larger than the memory. */
+    /** Only the ids, since all texts together may be larger than the memory. */
     lastSentTo: (botId: number, chatId: string, limit: number): string[] =>
       database.all`SELECT msgId FROM sent WHERE botId = ${botId} AND chatId = ${chatId}
         ORDER BY n DESC LIMIT ${limit} + 0`

@@ -5,6 +5,6 @@ import type { BotApiOptions } from './index.ts';
 export const startBotThread = (options: BotApiOptions): Worker =>
   new Worker(new URL('worker.ts', import.meta.url), {
     workerData: options,
-    // Its clients leave much short-lived data behind, which would otherwise be kept in a larger space.
+    // The bots' clients leave much short-lived data behind. In a larger space it would stay for longer.
     resourceLimits: { maxYoungGenerationSizeMb: 4 },
   });

@@ -9,7 +9,7 @@ process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${error
 let service: Awaited<ReturnType<typeof startBotApi>> | undefined;
 parentPort?.on('message', (message) => {
   if (message === 'ping') return tell({ isAlive: true });
-  // While it starts, it may wait for a homeserver that is ending too.
+  // A service that is still starting may wait for the homeserver, which is ending too and answers no more.
   if (!service) process.exit();
   service.closeAll();
   // Ends what clients still wait for, such as a device list that never comes.

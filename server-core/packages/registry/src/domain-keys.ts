@@ -2,10 +2,10 @@
 import { AppError, createPace, DAY_MS, type Owner } from '@tarvesk/basics';
 import { type Database, type HttpClient, keyShownBy } from '@tarvesk/platform';
 
-/** What a domain's own document says of a key. */
+/** The answer of a domain's own document about a key. */
 type Word = 'confirmed' | 'denied' | 'unknown';
 
-/** For all. Invented domains confirm nothing, and each would bring a list of groups with it. */
+/** New domains whose document can't be read, for all callers together: anybody can invent some. */
 const UNCONFIRMED = { most: 2000, ms: DAY_MS };
 
 const wrongKey = () => new AppError('Ключ не совпадает с ключом домена', { status: 403 });
@@ -36,7 +36,7 @@ export function createKeyCheck({ database, http, wellKnownCheck, now }: DomainKe
       VALUES (${domain}, ${ed}, ${now()}, ${verified ? 1 : 0})`;
   }
 
-  /** What the former key listed goes: it may have been a squatter's, and would use up the domain's places. */
+  /** The groups that the former key has listed go: they may be a squatter's, and would use up the domain's places. */
   function replace(domain: string, ed: string): void {
     database.transaction(() => {
       database.run`UPDATE domains SET ed = ${ed}, verified = 1 WHERE domain = ${domain}`;

@@ -6,7 +6,7 @@ import { searchable } from './database.ts';
 import type { createKeyCheck } from './domain-keys.ts';
 
 const TTL_MS = 7 * DAY_MS;
-/** Of a domain. */
+/** Groups of one domain. */
 const MOST_GROUPS = 200;
 /** A homeserver may name any number of members. One that is too large for the database would end every search that finds it. */
 const MAX_MEMBERS = 10_000_000;

@@ -16,16 +16,16 @@ const MAX_JOIN_BYTES = 4096;
 const MAX_CALL_ID = 64;
 /** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
 const SKIP_BYTES = 4 * 1024 * 1024;
-/** Whoever changes networks comes again, while his old leg still seems to be there. One in use is heard every 2 s. */
+/** A leg that was silent for so long gives its place to a new one: a phone that changed networks joins once more. */
 const SILENT_MS = 5000;
-/** A leg that sends more ends: voice and picture are some 110, and each frame is a write to every other leg. */
+/** A leg that sends more frames is cut off. Voice and picture are some 110. */
 const FRAMES_A_SECOND = 4000;
-/** In a turn of the event loop, some milliseconds: a hundred calls of one school stay below it, also after a short halt. */
+/** Frames that are passed on in one turn of the event loop, some milliseconds. A hundred calls stay below it. */
 const WRITES_AT_ONCE = 4096;
-/** Beyond it legs stand in line, and one network gets a part of each turn: anybody may have thousands of calls. */
+/** Beyond that the legs take turns by network: else one with thousands of calls would silence all others. */
 const LINE = { places: 512, isLong: true };
 const FRAMES_A_TURN = 4;
-/** Of a leg in the line: earlier ones are too late. */
+/** Frames of one leg that wait for its turn. Earlier ones would be heard too late. */
 const MAX_WAITING = 200;
 
 /** The first frame of a leg; null when it is not one. The ticket is as it came: the relay's owner judges it. */
@@ -41,9 +41,9 @@ interface Seat<Frame> {
   readonly callId: string;
   readonly unsent: HeldPart;
   heardAt: number;
-  /** In this second. */
+  /** Frames in this second. */
   heard: number;
-  /** While there are any, the leg stands in the line. */
+  /** Frames that wait for the leg's turn. */
   readonly waiting: Frame[];
 }
 
@@ -71,7 +71,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
     if (legs?.size === 0) calls.delete(seat.callId);
   }
 
-  /** The place of the leg that has been silent for longest, if that is long. */
+  /** Ends the leg that has been silent for longest, unless that is only a moment. */
   function makeRoom(legs: Iterable<Leg>): boolean {
     const heardAt = (leg: Leg) => joined.get(leg)?.heardAt ?? 0;
     const [silent] = [...legs].sort((a, b) => heardAt(a) - heardAt(b));

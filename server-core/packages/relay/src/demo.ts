@@ -55,7 +55,7 @@ async function startServer(received: string[]) {
   return { server, port: await open(server) };
 }
 
-/** What an inspection box on the wire does: passes everything on, and looks at how it begins. */
+/** Stands for an inspection box on the wire: passes everything on, and looks at how it begins. */
 async function startTap(target: number) {
   const seen: Buffer[] = [];
   const tap = createServer((client) => {

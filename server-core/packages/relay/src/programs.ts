@@ -11,7 +11,7 @@ export interface UdpServiceOptions {
   readonly log?: (line: string) => void;
 }
 
-/** What a program is that runs until `end`. */
+/** For a program that runs until it is ended from outside. */
 export function runUntil(end: () => void): Pick<Running, 'closeAll' | 'closed'> {
   const closed = Promise.withResolvers<void>();
   return {

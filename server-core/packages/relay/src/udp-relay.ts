@@ -9,7 +9,7 @@ import { runUdpService, type UdpServiceOptions } from './programs.ts';
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;
-/** With one leg, and as many with two: anybody can name new connections, and answer them himself. */
+/** Connections with one leg, and as many calls. They are counted apart, since strangers may open any number of the first. */
 const MAX_PAIRS = 25_000;
 /** Legs knock every second: one that does not has changed networks, and its new address takes the place. */
 const SILENT_MS = 5000;
@@ -19,7 +19,7 @@ interface Leg extends UdpAddress {
 }
 
 export interface Pair {
-  /** For whoever named the connection. */
+  /** Counted for the network that opened the connection. */
   place: HeldPart;
   a: Leg;
   b: Leg | null;
@@ -50,7 +50,7 @@ export async function createUdpRelay({
     pairs.delete(id);
   }
 
-  /** Whoever names most connections loses the oldest, and calls only for other calls. */
+  /** When all places are taken, the network that has most of them loses its oldest. */
   function placeAmong(places: HeldBytes<string>, id: string, { address }: UdpAddress): HeldPart {
     const place = places.hold(networkOf(address), id);
     place.set(1);

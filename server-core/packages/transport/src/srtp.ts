@@ -16,7 +16,7 @@ const NONCE_BYTES = 12;
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
 
-/** Repeats only when a sender uses a pair of stream and number twice. */
+/** A nonce must never be used twice, so a sender gives each packet of a stream its own number. */
 function nonceOf(ssrc: number, idx: number): Uint8Array {
   const nonce = new Uint8Array(NONCE_BYTES);
   const view = viewOf(nonce);

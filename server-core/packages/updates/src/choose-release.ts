@@ -57,7 +57,7 @@ export async function chooseRelease(asking: Asking) {
   return {
     /** The newest release as each mirror offers it, in the order in which they are to be used. Empty when none counts. */
     offers: ranked.filter(({ manifest }) => !isNewer(best?.manifest.version, manifest.version)),
-    /** What kept the others from counting. */
+    /** Why the other mirrors don't count. */
     reasons: answers.flatMap(({ feed, answer }) => (typeof answer === 'string' ? `${feed}: ${answer}` : [])),
   };
 }

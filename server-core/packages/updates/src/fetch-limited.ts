@@ -60,7 +60,7 @@ async function read(
 export async function fetchManifest(feed: string, exchange: Exchange): Promise<unknown> {
   const pieces: Uint8Array[] = [];
   let length = 0;
-  // Some caches on the way pay no heed to headers.
+  // A cache on the way may ignore the headers. To an address that is new each time it has no answer.
   const url = `${feed}${feed.includes('?') ? '&' : '?'}t=${Date.now()}`;
   await read(url, exchange, (piece) => {
     length += piece.length;

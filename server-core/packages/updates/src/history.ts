@@ -1,4 +1,4 @@
-/** What an updater remembers of releases, so that it doesn't install the same one again and again. */
+/** The releases that an updater leaves alone, so that it doesn't install the same one again and again. */
 import { INSTALLED, type Installed, REFUSED, type Refused, readRecord } from './start/records.ts';
 
 /** Says that a release was taken back, for as long as it isn't tried again. */

@@ -64,7 +64,7 @@ export async function installRelease(installation: Installation): Promise<void> 
     exchange(names);
     renameSync(journal, join(folder, PENDING));
   } catch (error) {
-    // When this fails as well, the journal stays, and the next start goes on with it.
+    // When undoing it fails as well, the journal stays, and the next start goes on with it.
     undoExchange(names);
     rmSync(journal);
     throw error;

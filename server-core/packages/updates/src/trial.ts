@@ -54,7 +54,7 @@ function confirm(confirmation: Confirmation): void {
   const record = folder && readRecord<Pending>(folder, PENDING);
   if (!record || record.at !== trial()?.at) return;
   const { version = '', manifest = version } = record;
-  // First of all: from here on nothing leads back.
+  // Goes first: without this record no start brings the former release back.
   rmSync(join(folder, PENDING), { force: true });
   const { kept } = profile.texts;
   log(typeof kept === 'string' ? kept : kept(version));
@@ -76,7 +76,7 @@ async function cleanUp(confirmation: Confirmation): Promise<void> {
   }
 }
 
-/** Looks after the profile's time, and then until the program answers. Returns what ends the looking. */
+/** Keeps the release once the program answers, after the profile's time at the earliest. Returns a function that gives it up. */
 export function confirmWhenWorking(confirmation: Confirmation): () => void {
   const { profile, answers, log, afterMs = profile.confirmMs } = confirmation;
   async function look(): Promise<void> {

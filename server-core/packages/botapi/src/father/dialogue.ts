@@ -11,7 +11,7 @@ type Step = { readonly step: 'name' } | { readonly step: 'login'; readonly name:
 
 export interface Reply {
   readonly text: string;
-  /** It can't be asked for again. */
+  /** A token is shown only once, so the text must arrive. */
   readonly holdsToken?: true;
 }
 

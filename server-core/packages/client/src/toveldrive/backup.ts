@@ -24,7 +24,7 @@ export interface DriveFileManifest {
   readonly slot?: BackupSlot;
 }
 
-/** What a backup is for. The homeserver keeps its pointer, and could lead to another one. */
+/** A backup's purpose, sealed with it: the homeserver keeps the pointers, and could give the wrong one. */
 export type BackupSlot = 'history' | 'fav';
 
 /** Leads to a backup; its manifest is a chunk as well. */
@@ -39,7 +39,7 @@ export interface DrivePointer {
 export type PutChunk = (ciphertext: Uint8Array) => Promise<string | null>;
 export type GetChunk = (id: string) => Promise<Uint8Array | null>;
 
-/** The same on every device that holds the account's identity, also after its recovery. */
+/** The key is the same on every device that holds the account's identity, also after its recovery. */
 export const deriveBackupKey = (identityPrivateKey: Uint8Array): Uint8Array =>
   sha256(concatBytes(identityPrivateKey, utf8('tarvesk/toveldrive/v1')));
 

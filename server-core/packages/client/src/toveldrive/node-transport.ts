@@ -13,14 +13,14 @@ import { SilentBases } from './silent-bases.ts';
 
 export { SilentBases } from './silent-bases.ts';
 
-/** After so long without an answer the next address is asked as well, or the first one whether it lives. */
+/** When an address is silent for so long, a read asks the next one as well, and an upload looks whether it is alive. */
 const PATIENCE_MS = 3000;
 const ANSWER_MS = 30_000;
 const HAVE_MS = 6000;
 const KNOCK_MS = 10_000;
 /** Bytes per second of the slowest link on which uploads succeed. */
 const SLOWEST = 8192;
-/** What a usual chunk takes there. */
+/** So long a usual chunk takes on such a link. */
 const SLOWEST_MS = 300_000;
 const MAX_REPLY = 64 * 1024;
 
@@ -128,7 +128,7 @@ export function chunkTransport(
     }
   }
 
-  /** The first address that has something to say about a chunk. What it passed over was silent for too long. */
+  /** The first answer about a chunk. Addresses that were silent meanwhile are asked last for a while. */
   async function firstAnswer<T>(
     from: readonly string[],
     limitMs: number,

@@ -10,7 +10,7 @@ const TIMEOUT_MS = 10_000;
 /** As much of a refusal as the log shows. */
 const REFUSAL_LETTERS = 120;
 
-/** What a homeserver is told, beside the token that it has issued. */
+/** A node's announcement, without the token that the homeserver has issued. */
 export interface NodeFacts {
   /** Empty: the address from which the announcement comes. */
   readonly host: string;
@@ -20,7 +20,7 @@ export interface NodeFacts {
   readonly country: string;
 }
 
-/** The node's services speak IPv4, and a homeserver may list it by the address from which it hears. */
+/** A homeserver may list the node by the address from which this announcement comes, and its services speak IPv4 only. */
 function ipv4First(lookup: HostLookup): HostLookup {
   return async (host) => {
     const found = await lookup(host);

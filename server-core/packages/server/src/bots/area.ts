@@ -43,7 +43,7 @@ export function botsArea(
 ): Area {
   const { domain, fatherBot: father } = rules;
   let thread: Worker | undefined;
-  /** The same once it listens. */
+  /** The thread once it listens. */
   let serving: Worker | undefined;
   let timer: NodeJS.Timeout | undefined;
   const over = new AbortController();
@@ -180,7 +180,7 @@ export function botsArea(
       condition.watch(fault);
       void open(boundPorts);
     },
-    /** Its clients say good-bye and its states are written while the homeserver still answers. */
+    /** The bots say good-bye and write their keys while the homeserver still answers. */
     stop() {
       over.abort();
       clearTimeout(timer);

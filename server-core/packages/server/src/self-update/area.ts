@@ -16,7 +16,7 @@ export interface SelfUpdate {
   updater: AutoUpdateHandle | null;
 }
 
-/** As with an operator's stop: what is on its way to other homeservers gets into the outbox. */
+/** So long a restart waits for the server to close. Requests to other homeservers get into the outbox meanwhile. */
 const CLOSE_WITHIN_MS = 10_000;
 const APP = join(import.meta.dirname, '../../../..');
 
@@ -34,7 +34,7 @@ export function selfUpdateArea(home: Home): Area {
   let endTrial = () => {};
   return {
     start({ boundPorts, closeAll, closed }) {
-      // Also with updates off: a release that was installed before would stay on trial for good.
+      // With updates off as well: a release that was installed before would stay on trial for good.
       if (isRelease(APP)) {
         const isStaging = () => selfUpdate.updater?.state.busy === true;
         endTrial = bootOk({ app: APP, answers: () => answersOn(boundPorts[0]), isStaging, log });

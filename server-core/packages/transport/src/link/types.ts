@@ -16,7 +16,7 @@ export interface StealthLinkOptions {
 export interface StealthLink {
   readonly socket: { readonly destroyed: boolean; destroy(): void };
   sendFrame(payload: Uint8Array): void;
-  /** What waits to be sent. */
+  /** Bytes that wait to be sent. */
   backlogBytes(): number;
   close(): void;
 }

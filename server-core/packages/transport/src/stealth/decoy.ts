@@ -1,4 +1,4 @@
-/** What somebody without the key gets to see: a dull page of a web server. */
+/** The page that a caller without the key sees: that of a dull web server. */
 import { utf8 } from '@tarvesk/crypto/bytes';
 
 function page(headers: readonly string[], body: string): Uint8Array {

@@ -12,7 +12,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 const HEAD_BYTES = LENGTH_BYTES + NONCE_BYTES;
 const MAX_PAD = 64;
-/** What a frame needs at most: the length of its pad, the nonce, the pad. */
+/** A frame needs at most so many: for the length of its pad, the nonce and the pad. */
 const RANDOM_BYTES = 1 + NONCE_BYTES + MAX_PAD;
 const POOL_FRAMES = 100;
 
@@ -25,7 +25,7 @@ function secretOf(psk: string): string {
 export const frameKey = (psk: string): Uint8Array =>
   hkdf(utf8(secretOf(psk)), new Uint8Array(32), 'tarvesk/stealth-frame', 32);
 
-/** What a client writes first. The same for every connection made with the key. */
+/** The first bytes that a client sends prove that it has the key. */
 export const authToken = (psk: string): Uint8Array =>
   sha256(utf8(`tarvesk/auth/${secretOf(psk)}`)).slice(0, TOKEN_BYTES);
 
@@ -131,7 +131,7 @@ export function makeFrameDecoder(
   }
 
   return (arrived) => {
-    // Of a plain array: parts of the runtime's own buffers are slower to make, and copies of them none.
+    // A plain array, since parts of the runtime's buffers are slower to make, and their `slice` copies nothing.
     const waiting = hold(new Uint8Array(arrived.buffer, arrived.byteOffset, arrived.length));
     let at = 0;
     while (waiting.length - at >= LENGTH_BYTES) {

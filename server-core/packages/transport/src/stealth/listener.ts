@@ -9,7 +9,7 @@ export interface TlsPair {
   readonly cert: string | Uint8Array;
 }
 
-/** What a listener keeps for each connection. */
+/** A connection's place at its listener. */
 export interface Place {
   /** The connection has shown what it must; without this it ends after a minute. */
   admit(): void;
@@ -74,7 +74,7 @@ export function createStealthListener({
       serve(socket, { admit, hold });
     },
   );
-  // Also those who never begin their TLS handshake.
+  // Counted before the TLS handshake, which some callers never begin.
   server.on('connection', connections.add);
   server.on('tlsClientError', (_, socket) => socket.destroy());
   /** Closes the connections too, which clients keep open for good. */
@@ -88,7 +88,7 @@ export function createStealthListener({
 /** Shows the page and takes in nothing more. */
 export function showDecoy(socket: TLSSocket, page: Uint8Array): void {
   socket.removeAllListeners('data');
-  // What still arrives must be read, or closing would cut the page off.
+  // Unread bytes would make the system cut the page off at the end.
   socket.resume();
   socket.end(page);
 }

@@ -37,7 +37,7 @@ export class Reasm {
   accept(body: Uint8Array): Uint8Array | null {
     const [low = 0, high = 0, index = 0, count = 0] = body;
     const length = body.length - CHUNK_HEADER_BYTES;
-    // Nobody sends larger chunks; anybody who saw a call's connection id could fill the memory with them.
+    // Senders cut their frames smaller: this chunk is a stranger's.
     if (length < 0 || length > CHUNK_BYTES || index >= count) return null;
     const data = body.subarray(CHUNK_HEADER_BYTES);
     if (count === 1) return data;

@@ -8,7 +8,7 @@ export interface UdpSocket {
   close(): void;
 }
 
-/** What arrives while the program is busy waits here; the usual size holds 10 ms of a busy relay. */
+/** The system keeps datagrams here while the program is busy. The usual size holds 10 ms of a busy relay. */
 const RECEIVE_BYTES = 4 * 1024 * 1024;
 
 /** Fails with the error of binding; later ones are those of single datagrams, and no reason to stop. */

@@ -24,12 +24,12 @@ export interface DesktopUpdate {
   state: 'idle' | 'checking' | 'downloading' | 'ready';
   info: { version: string; notes: string } | null;
   file: UpdateFile | null;
-  /** Of the verified package. */
+  /** Where the verified package lies. */
   path: string | null;
   percent: number;
 }
 
-/** What the page is told at each step. */
+/** One step of an update, told to the page. */
 export interface UpdateNotice {
   readonly kind: 'checking' | 'none' | 'uptodate' | 'downloading' | 'ready' | 'error';
   readonly state: DesktopUpdate['state'];
@@ -87,7 +87,7 @@ export function createDesktopUpdater({
       fetch,
     });
 
-  /** They lie on the disk that also holds the homeserver's data. */
+  /** Old packages would fill the disk that also holds the homeserver's data. */
   async function removeOldPackages(): Promise<void> {
     for (const name of await readdir(folder)) {
       const path = join(folder, name);
@@ -176,7 +176,7 @@ export function createDesktopUpdater({
     return update;
   }
 
-  /** What was there and is gone or damaged is downloaded again. */
+  /** A package that has gone since, or is damaged, is downloaded again. */
   function missing() {
     if (update.state === 'ready') {
       Object.assign(update, { state: 'idle', path: null });
@@ -192,7 +192,7 @@ export function createDesktopUpdater({
     async installUpdate(): Promise<{ ok: true } | { ok: false; error: string }> {
       const { path, file } = update;
       try {
-        // It may have lain there for weeks.
+        // The package may have lain there for weeks, so it is checked once more.
         if (!path || !file || !existsSync(path) || (await hashOf(path)) !== file.sha256.toLowerCase())
           return missing();
         await installPackage(path, folder, host);

@@ -27,7 +27,7 @@ async function startDetached(program: string, options: readonly string[]): Promi
 }
 
 function runWindowsInstaller(pkg: string): Promise<void> {
-  // Silent, into the present folder, and the application started again. A portable one has to ask where to.
+  // The installer asks nothing and starts the application again. A portable one has to ask for its folder.
   const options = process.env.PORTABLE_EXECUTABLE_FILE ? [] : ['/S', '--updated', '--force-run'];
   return startDetached(pkg, options);
 }

@@ -23,7 +23,7 @@ export interface UpdateCandidate {
   readonly url: string;
   readonly notes: string;
   readonly feed: string;
-  /** All mirrors that have it, the chosen one first. */
+  /** All mirrors that have the release, the chosen one first. */
   readonly offers: readonly Offer[];
 }
 

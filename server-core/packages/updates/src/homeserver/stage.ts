@@ -64,7 +64,7 @@ export async function stage(
     const ownVersion = versionIn(root) || version;
     if (ownVersion !== version) log(`внимание: VERSION в архиве ${ownVersion} ≠ ${version} в манифесте`);
     mergeConfigDefaults(process.env.TARVESK_CONFIG, join(root, 'packages/server/config.defaults.json'), log);
-    // Under the first version the mirrors offer it; by its own it will know itself.
+    // The mirrors offer the release as `version`. When it runs, it calls itself `ownVersion`.
     return { root, version, ownVersion };
   } finally {
     await rm(archive, { force: true });

@@ -13,7 +13,7 @@ export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefine
 
 export type FoundRelease = Exclude<Awaited<ReturnType<typeof findRelease>>, string>;
 
-/** A text where there is none to install: why. */
+/** The release to install, or a text that says why there is none. */
 export async function findRelease(profile: NodeProfile, running: string, fetch: Fetch) {
   const { offers, reasons } = await chooseRelease({
     feeds: feedsFor(profile),

@@ -12,7 +12,7 @@ export interface NodeProfile extends Profile {
   readonly env: 'DD' | 'URT';
   readonly probe: string;
   readonly folderWord: string;
-  /** What the administrator is told at the start when updates can't be installed. */
+  /** The log line at the start when updates can't be installed. */
   readonly readOnly: string;
 }
 

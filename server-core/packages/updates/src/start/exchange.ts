@@ -6,7 +6,7 @@ export interface Exchange {
   readonly app: string;
   /** The prepared release, and where its names return to. */
   readonly root: string;
-  /** Where the replaced names wait. */
+  /** The folder where the replaced files wait. */
   readonly prev: string;
   readonly entries: readonly string[];
   readonly added: readonly string[];

@@ -29,7 +29,7 @@ export function versionIn(folder: string): string | undefined {
 const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 const namesIn = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : []);
 
-/** Also before the next installation: it would take what waits here for the release before the present one. */
+/** Called at each start and before each installation: that would throw away the old files which wait here to be put back. */
 export function undoHalfInstalled(app: string, folder: string): void {
   if (!existsSync(join(folder, JOURNAL))) return;
   const { root = 'stage', entries = [], added = [] } = readRecord<Pending>(folder, JOURNAL) ?? {};

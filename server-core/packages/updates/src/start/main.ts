@@ -20,7 +20,7 @@ const programOf = (script: string) =>
 const isThisFile = (script: string) =>
   existsSync(script) && realpathSync(script) === fileURLToPath(import.meta.url);
 
-/** The entry script named after this one; else the program itself was started and has this file run first. */
+/** The command line names the program after this file, or the program itself was started and runs this file first. */
 function findProgram() {
   const [, started = '', named = ''] = process.argv;
   if (!isThisFile(started)) return { profile: programOf(started) };
@@ -37,7 +37,7 @@ function findProgram() {
 }
 
 function start(): Promise<void> {
-  // Before anything counts as a failed start of the release.
+  // Checked first, since an old Node must not count as a failed start of the release.
   if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
     console.error(`⚠ нужен Node.js ${OLDEST_NODE} или новее, а здесь ${process.version}`);
     process.exit(1);

@@ -1,5 +1,5 @@
 /**
- * What an updater and the guard of a later start leave each other in the update folder. The guard of a release outlives
+ * Files that an updater and the guard of a later start leave each other in the update folder. The guard of a release outlives
  * many updates, so these files keep their meaning.
  */
 import { readFileSync } from 'node:fs';
@@ -8,21 +8,21 @@ import { writeFileAtomic } from '@tarvesk/platform/atomic-file';
 
 /** An installed release that has yet to prove itself. */
 export interface Pending {
-  /** What its `VERSION` says; by that the running release knows itself. */
+  /** From the release's file `VERSION`, by which it knows itself when it runs. */
   readonly version: string;
   /** The version under which the mirrors offer it. */
   readonly manifest: string;
   readonly from: string;
   /** The names that were exchanged, at the top of the release's folder. */
   readonly entries: readonly string[];
-  /** Those among them that the release before didn't have. */
+  /** The `entries` that the former release didn't have. */
   readonly added: readonly string[];
-  /** Where the new names come from and go back to, seen from the update folder. */
+  /** The prepared release, as a path inside the update folder. An exchange that is undone puts its files back there. */
   readonly root: string;
   readonly at: number;
   readonly attempts?: number;
   readonly boots?: number;
-  /** A start had to be ended: there is no use in waiting for another one. */
+  /** The release hung at a start. The next start takes it back, without counting further ones. */
   readonly hung?: true;
 }
 

@@ -75,7 +75,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
         performance.now() - call.since < RINGING_MS,
     );
 
-  /** Both called each other: of two offers that are out, that of the smaller user id stands. */
+  /** When two users call each other at the same time, the call of the smaller user id stands. */
   function cross(event: EventOf<'call'>, own: HeldCall, callId: string): void {
     if (own.wasOffered && me().userId < own.peer) {
       unseen.set(keyOf(own.peer, callId), true);
@@ -108,7 +108,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
       return;
     }
     const { answeredBy } = call;
-    // Two devices answered at once: they settle it the same way between them.
+    // Two devices of the peer answered at once. They judge by the same rule which of them keeps the call.
     const isTaken = answeredBy === undefined || (device && answeredBy && device <= answeredBy);
     if (isTaken) call.takenBy(device, nonEmpty(event.call.salt));
     if (answeredBy !== undefined) event._ignore = true;

@@ -9,7 +9,7 @@ export class HeldCall {
   readonly callId: string;
   readonly isOwn: boolean;
   readonly since = performance.now();
-  /** Own calls: the offer may have reached the peer. */
+  /** For a call that this device has begun: the offer may have reached the peer. */
   wasOffered = false;
   /** The host has the leg. */
   isUp = false;

@@ -64,7 +64,7 @@ function readUdp(value: unknown): UdpSettings | null {
   };
 }
 
-/** Every member is the peer's word. */
+/** The peer may have put anything into each field. */
 export function readOffer(offer: Fields): CallOffer {
   const { callId, mediaKey, relayUrl, relayUrls, relayTicket, media, udp, salted } = isFields(offer)
     ? offer

@@ -1,4 +1,4 @@
-/** What hosts call for calls, and what other areas use of it. */
+/** Calls, for hosts and for other areas of the client. */
 import type { Fields } from '@tarvesk/wire';
 import type { SendResult } from '../messages/types.ts';
 import type { ClientEvent } from '../types/events.ts';

@@ -18,7 +18,7 @@ export interface GiftMembers {
   sendGift(to: string, gift: { giftId: number; msg?: string; anon?: boolean }): Promise<GiftSent>;
   /** `h`: the hash of the animation. */
   giftMedia(h: string): Promise<GiftFile>;
-  /** What everybody may see. */
+  /** The gifts of a user that everybody may see. */
   giftsOf(userId: string): Promise<unknown[]>;
   myGifts(): Promise<Fields>;
   giftsSent(): Promise<unknown[]>;

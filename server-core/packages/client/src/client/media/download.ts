@@ -34,7 +34,7 @@ const ORIGIN_MS = 120_000;
 /** A train leaves most tunnels within this time. */
 export const AWAY_MS = 5 * 60_000;
 
-/** Nobody answered, or a proxy whose homeserver is being restarted. */
+/** True when nobody answered, or only a proxy whose homeserver is being restarted. */
 export const isAway = (error: unknown): boolean => [undefined, 502, 504].includes(statusOf(error));
 
 const WRONG_LENGTH = 'range: не тот размер';

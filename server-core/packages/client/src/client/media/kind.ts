@@ -1,4 +1,4 @@
-/** What sort of media an attachment is, for people and for the receiver's media privacy. */
+/** The kind of an attachment, as people call it, and as recipients refuse it. */
 import { type Fields, textOr } from '@tarvesk/wire';
 
 const WORDS = { voice: 'голосовые', photo: 'фото', video: 'видео', file: 'файлы' } as const;

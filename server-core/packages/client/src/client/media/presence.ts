@@ -16,7 +16,7 @@ export interface MediaPresenceMembers {
   ensureMedia(att: AttachmentRecord | null, options?: { delayMs?: number }): Promise<boolean>;
 }
 
-/** What a slow link between homeservers carries from one look to the next. */
+/** Bytes that a slow link between homeservers carries from one look to the next. */
 const BYTES_A_TRY = 102_400;
 const MIN_TRIES = 60;
 const MAX_TRIES = 3600;

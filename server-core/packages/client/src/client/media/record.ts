@@ -33,7 +33,7 @@ function albumOf({ albumId, albumCount, albumIdx }: FileFacts): FileFacts {
   };
 }
 
-/** What a message says of its file: where it is, and how it opens. */
+/** The fields of a message that tell where its file is, and how it opens. */
 function fileOf(att: AttachmentRecord): AttachmentInner {
   const { mediaId, key, nonce, filename, mime, size, voice, enc } = att;
   const file = { t: 'att', mediaId, key, nonce, filename, mime, size, voice: Boolean(voice) } as const;

@@ -8,7 +8,7 @@ export interface SealedFile {
   readonly keys: Pick<UploadedBlob, 'key' | 'nonce' | 'enc'>;
   /** Bytes of ciphertext. */
   readonly length: number;
-  /** The same part has the same bytes whenever it is asked for. */
+  /** A part has the same bytes each time, since it may have to be sent again. */
   partOf(part: Part): Promise<Uint8Array>;
 }
 

@@ -11,7 +11,7 @@ const DEFAULT_DRIVE_DAYS = 7;
 /** The body fields of an upload. */
 export const mediaTagBody = (group: MediaGroup | null | undefined): object => ({ ...group });
 
-/** Of a direct chat, or of Favourites, whose peer is the user. */
+/** For a file in a direct chat, or in Favourites, whose peer is the user. */
 export const dmTag = (peerId: string, msgId?: string): MediaGroup => ({ peer: peerId, msgId });
 
 export function roomTag(room: RoomView, me: string, msgId?: string): MediaGroup {

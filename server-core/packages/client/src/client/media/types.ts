@@ -1,11 +1,11 @@
-/** What hosts call for attachments, and what other areas use of it. */
+/** Attachments, for hosts and for other areas of the client. */
 import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import type { SendResult } from '../messages/types.ts';
 import type { AttachmentRecord, FileFacts } from '../types/inner.ts';
 import type { MediaKind } from './kind.ts';
 
-/** What opens a blob on a homeserver. */
+/** Finds and opens a blob on a homeserver. */
 export interface UploadedBlob {
   readonly mediaId: string;
   readonly key: string;
@@ -151,7 +151,7 @@ export interface MediaMembers {
   /** Where a host's own code fetches the ciphertext, with the bearer token. */
   mediaRawUrl(att: AttachmentRecord): string;
   fetchAttachment(att: AttachmentRecord): Promise<Uint8Array>;
-  /** The same, with progress, and to be cancelled. */
+  /** Like `fetchAttachment`, with progress, and it can be cancelled. */
   fetchAttachmentProgress(att: AttachmentRecord, options?: TransferOptions): Promise<Uint8Array>;
   /** A part of a file, for players that start before the file is complete. */
   fetchRange(
@@ -167,14 +167,14 @@ export interface MediaMembers {
 
   attMediaKind(att: Fields | null | undefined): MediaKind;
   mediaKindWordRu(kind: unknown): string;
-  /** What a peer accepts from this user; null when it is not known. */
+  /** The kinds of media that a peer accepts from this user; null when that is not known. */
   mediaPolicy(peer: string | null, options?: { readonly fresh?: boolean }): Promise<MediaPolicy | null>;
   assertMediaAllowed(peer: string, att: Fields): Promise<void>;
   /** Whether this user refuses such an attachment from that sender. */
   mediaRefused(from: string, att: Fields): boolean;
 }
 
-/** What other areas use of attachments. */
+/** For other areas of the client. */
 export interface Media {
   /** Uploads in one request or in parts, whichever suits the size and a running call. */
   uploadFile(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null): Promise<UploadedBlob>;

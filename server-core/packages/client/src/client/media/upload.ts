@@ -39,7 +39,7 @@ interface Upload {
   takenAt: number;
 }
 
-/** What is left of a part. */
+/** The bytes of a part that have yet to go up. */
 interface Rest {
   off: number;
   readonly end: number;
@@ -171,7 +171,7 @@ export function uploads(c: Client) {
     return reply;
   }
 
-  /** What was not aborted would lie on the homeserver for days. The upload's own failure is what counts. */
+  /** Or the upload would lie on the homeserver for days. Never fails, so that the caller hears why the upload did. */
   async function abort({ uploadId }: Upload): Promise<void> {
     await c._post(`${MEDIA}/abort`, { uploadId }).catch(() => {});
   }

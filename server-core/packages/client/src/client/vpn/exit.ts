@@ -1,4 +1,4 @@
-/** What an exit on this device tells the wallet service. */
+/** Reports of a VPN exit on this device to the wallet service. */
 
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { timeoutSignal } from '../../util/timeout-signal.ts';

@@ -1,4 +1,4 @@
-/** What the account earns: as an operator of nodes, exits and drives, and by referrals. */
+/** The account's earnings: as an operator of nodes, exits and drives, and by referrals. */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, parseJson } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';

@@ -28,7 +28,7 @@ export async function readReply(response: Response): Promise<Fields | null> {
 }
 
 export function bankTransport(c: Client) {
-  /** What the service's clock is ahead, ms. */
+  /** By how much the service's clock is ahead of this device's, ms. */
   let skew: number | null = null;
   const now = (): number => Math.floor((Date.now() + (skew ?? 0)) / 1000);
 
@@ -51,7 +51,7 @@ export function bankTransport(c: Client) {
     if (response.ok && reply) return reply;
 
     const refusal = nonEmpty(reply?.error);
-    // Whatever stands between may answer with a page of its own after the service has paid.
+    // A proxy may answer with a page of its own after the service has paid.
     if (isPayment && (!refusal || response.ok || isRepeat || isUnreached(response))) throw unknown();
     if (reply && isLate(response.status, reply)) {
       if (isRetry || skew === null) throw new AppError(LATE, { code: 'payment-refused' });

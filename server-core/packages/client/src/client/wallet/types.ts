@@ -16,12 +16,12 @@ export interface BankHistory {
   readonly balance: number;
   readonly ops: unknown[];
   readonly more?: boolean;
-  /** Nothing is known then: `ops` is empty, and the balance is the last that was read. */
+  /** Why the history could not be read. Then `ops` is empty, and the balance is the last that is known. */
   readonly error?: string;
   readonly code?: ErrorCode;
 }
 
-/** What hosts call. */
+/** For hosts. */
 export interface WalletMembers {
   /** In the order in which they are tried; the host sets them after each start. */
   bankBases: string[];
@@ -74,7 +74,7 @@ export interface WalletMembers {
   bankMyNodes(): Promise<{ balance: number; nodes: unknown[] }>;
 }
 
-/** What only areas use: hosts don't see it. */
+/** For other areas of the client. Hosts don't see it. */
 export interface Bank {
   /** Time limits of one address, and of the last one, ms. */
   tryMs: number;

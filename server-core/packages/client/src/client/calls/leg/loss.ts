@@ -9,9 +9,9 @@ const DOUBLED = 50;
 const CLEAN_WINDOWS = 4;
 
 export const FRAME_MS = 20;
-/** Nobody spoke: how long the next packet was on its way can't be told. */
+/** After a pause in speech nobody can tell how long the next packet was on its way. */
 const PAUSE_MS = 200;
-/** What comes so much later than the quickest waits in a queue, where what is lost didn't fit in. */
+/** A packet that comes so much later than the quickest has waited in a queue. Lost ones found no room there. */
 const LATE_MS = 300;
 const LATE_PACKETS = 50;
 const CALM_MS = 60_000;
@@ -22,7 +22,7 @@ export interface LossWatch {
   /** Sending twice helps. */
   readonly isHigh: boolean;
   heard(packet: Pick<MediaPacket, 'idx' | 'ssrc'>): void;
-  /** What was not sent this way is not lost. */
+  /** When UDP takes over from the relay: the packets that went there are not lost. */
   restart(): void;
 }
 

@@ -9,7 +9,7 @@ import { unlessAborted } from '../../../util/unless-aborted.ts';
 import type { RelayAddress, RelayLink, RelayLinkEvents } from './types.ts';
 
 const OPEN_MS = 6000;
-/** What relays carry at most. The caller names them, and a hostile one would fill the memory of whoever answers. */
+/** The largest frame that relays carry. The caller names the relay, which could fill the memory with larger ones. */
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 
 export interface TunnelSettings {

@@ -7,13 +7,13 @@ import { alarm } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
 
-/** Then the next one is tried beside it: where relays are blocked, each would cost all of its time-out. */
+/** A relay that hasn't answered by then gets company: where many are blocked, each would cost its whole time-out. */
 const HEAD_START_MS = 1000;
-/** Beside the one that connected first. */
+/** Relays in use beside the one that connected first. */
 const MAX_OTHERS = 4;
 /** A relay that closes a link may be restarting, or refuses the call: then it is of no use to ask for long. */
 const RETRIES_MS = [500, 1000, 2000, 4000];
-/** One that has brought the other side's frames comes back some time, and only it carries control while media takes UDP. */
+/** A relay that has brought the peer's frames is tried until the call ends: control messages need it, whatever media take. */
 const PROVEN_RETRY_MS = 3000;
 /** Media that is late by so much is worthless. */
 const MAX_BACKLOG_BYTES = 4 * 1024 * 1024;

@@ -1,4 +1,4 @@
-/** What the calls of this process have moved; the host adds it to the client's traffic meter as "call". */
+/** The bytes of all calls of this process. The host adds them to the client's traffic meter as "call". */
 
 /** An allowance for the framing of the transports. */
 export const FRAME_OVERHEAD = 8;

@@ -1,4 +1,4 @@
-/** What a host gives a media leg, and what the parts of the leg offer each other. */
+/** The types of a media leg: for its host, and between its parts. */
 import type { UdpNode } from '@tarvesk/transport';
 
 export type RelayAddress =

@@ -121,7 +121,7 @@ export function favourites(c: Client) {
     async favSync(local, options = {}) {
       // Hosts may tell of a move just after this call.
       await Promise.resolve();
-      // A later move has no part in this copy: it would get its time, and the former place.
+      // Read now, since `local` doesn't know of later moves: their time would go with the place from before.
       const given = withMoves(local);
       return next(() => untilUnchanged(() => sync(given, options)));
     },
