@@ -1,4 +1,4 @@
-/** Groups and channels: what clients do with them, and their place in the group registry. */
+/** Groups and channels as an area of the homeserver: their routes, and jobs that run without a request. */
 import { DAY_MS } from '@tarvesk/basics';
 import { roomRoutes } from '../http/rooms/index.ts';
 import type { Area, Home } from '../runtime/home.ts';

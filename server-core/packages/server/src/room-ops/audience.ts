@@ -1,10 +1,10 @@
-/** Who hears of a room, by homeserver. Each post asks, and a room may have a thousand members who rarely change. */
+/** The people who are told of a room's events, by homeserver. Remembered, since each post asks and members rarely change. */
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 
 export interface Audience {
   readonly here: ReadonlySet<string>;
-  /** The others by their domain. */
+  /** Participants on other homeservers, by domain. */
   readonly away: ReadonlyMap<string, readonly string[]>;
 }
 
@@ -26,7 +26,7 @@ export function splitByHome(rules: DomainRules, userIds: Iterable<string>): Audi
 
 type Lists = Pick<RoomRecord, 'owner' | 'admins' | 'members' | 'subscribers'>;
 
-/** The participants' lists are replaced when they change, so the same lists mean the same people. */
+/** Lists are replaced when somebody comes or goes. So the same lists mean the same people. */
 export function createAudiences(rules: DomainRules): (room: RoomRecord) => Audience {
   const known = new WeakMap<Lists['members'], Lists & { audience: Audience }>();
   return (room) => {

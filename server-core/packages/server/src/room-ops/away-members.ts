@@ -1,4 +1,4 @@
-/** Who may write into a room that lives elsewhere. Its home is asked: whoever was banned could write past it otherwise. */
+/** Asks a room's home who may write there. Without it somebody who was banned could send to members' homeservers directly. */
 import { BoundedMap, createTurns } from '@tarvesk/basics';
 import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { payerOf } from '../delivery/index.ts';
@@ -8,10 +8,10 @@ import type { Rules } from '../rules.ts';
 import type { createForwarding } from './forward.ts';
 
 const PATIENCE_MS = 3000;
-/** The devices of all recipients get their copies within this time. */
+/** A message reaches all its recipients here within this time, so its sender is judged once. */
 const REMEMBERED_MS = 10_000;
 const MAX = 10_000;
-/** Each question holds a message until it is answered, and anybody could name any number of rooms. */
+/** A message waits while its question is answered, and anybody could name any number of rooms. */
 const QUESTIONS = { places: 200, isLong: true, maxWaiting: 1000 };
 
 export function createAwayMembers(
@@ -27,11 +27,11 @@ export function createAwayMembers(
     const request = { op: 'get', me: asker, roomId };
     const { status, data } = await forward(home, request, PATIENCE_MS);
     const room = fieldsOf(data);
-    // Whoever else answers at its address, such as a proxy or a parked page, has no say.
+    // Only a homeserver gives a reason. A proxy or a parked page at its address has no say.
     if (status === 404) return typeof room.error !== 'string';
     if (status !== 200 || room.id !== roomId) return true;
     if (isRead) return !textsOf(room.banned).includes(userId);
-    // Posts lie in a journal, and what was written before a group had one comes from its home.
+    // Channels and groups on a shared key have a journal: no member sends copies there.
     if (room.type !== 'group' || room.gk) return false;
     const lists = {
       members: textsOf(room.members),
@@ -43,8 +43,8 @@ export function createAwayMembers(
 
   return {
     /**
-     * `asker` is a user of this server, in whose name the room's home is asked. What he has read its author corrects unless he is
-     * banned. Without an answer everybody may. Fails when too many questions wait.
+     * The room's home is asked in the name of `asker`, a user of this server. `isRead`: he has read the message, so its author
+     * may correct it, unless banned. Everybody may write while the home is silent. Fails when too many questions wait.
      */
     mayPostAway(roomId: string, userId: string, asker: string, isRead = false): Promise<boolean> {
       const name = `${roomId} ${userId} ${isRead}`;

@@ -1,6 +1,6 @@
 /**
- * Pictures of rooms elsewhere. After a change all members here ask at once: with a picture for each of them, the line of the room's
- * home would be full for minutes.
+ * Keeps pictures of rooms on other homeservers. When a large group changes, all its members here ask for it at once, and its
+ * home would send each of them the picture.
  */
 import { BoundedMap } from '@tarvesk/basics';
 import { MAX_PICTURES, pictureTag } from '@tarvesk/crypto/picture-tag';
@@ -13,11 +13,11 @@ import { avatarOf } from './operations/profile.ts';
 export function createAwayPictures(
   federateRoomOp: (roomId: string, request: RoomOpRequest) => Promise<RoomOpResult>,
 ) {
-  /** Of the rooms that were shown last. */
+  /** Those of the rooms that were shown last. */
   const pictures = new BoundedMap<string, RoomAvatar | null>({ max: MAX_PICTURES });
 
   return {
-    /** Raises when it is larger than a room may have. */
+    /** Throws when the picture is larger than a room may have. */
     notePicture({ id, avatar }: Fields): void {
       const roomId = asText(id);
       if (avatar && avatar !== pictures.get(roomId)) pictures.set(roomId, avatarOf(avatar));

@@ -9,7 +9,7 @@ import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 
 const SEARCH_TIMEOUT_MS = 8000;
 const SEARCH_BYTES = 4 * 1024 * 1024;
-/** Of all users: the registry answers one homeserver a good thousand times in a minute. */
+/** For all users together: the registry answers one homeserver some thousand times a minute. */
 const SEARCHES = { most: 1000, ms: MINUTE_MS };
 
 type Needs = Pick<RoomOpNeeds, 'cfg' | 'intake' | 'rules' | 'store' | 'now'> & {
@@ -34,7 +34,7 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
       return viewFor(room, me);
     },
 
-    /** One by one: their pictures together may be larger than the memory. */
+    /** Rooms are given one by one: all their pictures together may be larger than the memory. */
     *roomsOf(me: string): Iterable<RoomView> {
       for (const id of store.roomIdsOf(me)) {
         const room = store.getRoom(id);
@@ -59,7 +59,7 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
         const { results } = fieldsIn(reply);
         if (Array.isArray(results)) return ok({ results, registry: registryUrl });
       } catch {
-        // A silent registry is no empty one: refused below, like any answer that is no list.
+        // A silent registry is refused below: an empty list would say that there is no such group.
       }
       return refuse(502, 'Реестр групп недоступен');
     },

@@ -16,46 +16,46 @@ import type { RoomFanout } from './fanout.ts';
 import type { RoomRegistry } from './registry.ts';
 import type { SlowMode } from './slow-mode.ts';
 
-/** How a room's home says that it holds no such message: a room that it doesn't know is another answer. */
+/** A room's home says so when it knows the room, but not the message. */
 export const NO_MESSAGE = 'Сообщение не найдено';
 
-/** The reply of a room operation: the route sends `data` with `status` as they are, here or on another server. */
+/** An operation's reply. Routes send `data` with this status, and other homeservers pass both on. */
 export interface RoomOpResult {
   readonly status: number;
   readonly data: object;
 }
 
 export interface RoomOpContext {
-  /** A private copy: a change of it counts only once `saveRoom` got it. */
+  /** A copy: changes count only once it is saved. */
   readonly room: RoomRecord;
   readonly me: string;
   /** The caller is a participant or the owner. */
   readonly isPart: boolean;
-  /** As the client sent them, from here or from another server. */
+  /** What the client sent, to this homeserver or to its own. */
   readonly params: Fields;
-  /** The token of a link into a private room, when the caller came with one. */
+  /** From a link into a private room. */
   readonly joinToken: string | null;
   /**
-   * For everything outside the database: events, invitations, other servers. It runs in order once the change is safe
-   * on disk, and not at all when the operation refuses or fails.
+   * For what can't be taken back, such as events and invitations. It runs once the change is on the disk, and not at all when
+   * the operation is refused.
    */
   after(effect: () => unknown): void;
-  /** Saves the room, or what it has become, and tells the participants then. Gives it as the caller sees it. */
+  /** Saves the room and tells its participants. Gives the view of the caller. */
   save(changed?: RoomRecord): RoomView;
-  /** The same, and the caller is answered only then: what he takes for done must not be lost when the program ends. */
+  /** As `after`, but the caller is answered only then: an invitation that is called sent must survive a crash. */
   beforeAnswer(effect: () => Promise<unknown>): void;
 }
 
-/** Changes nothing, and may wait. */
+/** An operation that changes nothing. It may wait. */
 export interface RoomRead {
   readonly kind: 'read';
   run(context: RoomOpContext): RoomOpResult | Promise<RoomOpResult>;
 }
 
-/** Runs in one transaction, so it never waits; it may run a second time when that transaction failed. */
+/** An operation in one transaction: it can't wait, and runs again when the transaction failed. */
 export interface RoomChange {
   readonly kind: 'change';
-  /** The share of the disk without which it is refused. What other changes bring counts as well. */
+  /** The share of the disk that must have room, or the operation is refused. */
   readonly share?: 'records' | 'needful';
   run(context: RoomOpContext): RoomOpResult;
 }
@@ -69,10 +69,10 @@ export const content = (run: RoomChange['run']): RoomOperation => ({
   share: 'records',
   run,
 });
-/** Hands out keys: others read nothing without them. */
+/** An operation that hands out keys. It has a share of the disk of its own, since nobody reads anything without keys. */
 export const keys = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', share: 'needful', run });
 
-/** What operations may use; each takes apart the few that it needs. */
+/** What operations use of the homeserver. Each takes what it needs. */
 export interface RoomOpNeeds extends Pick<Services, 'cfg' | 'rules' | 'now' | 'log'> {
   readonly store: RoomStore &
     Pick<
@@ -120,12 +120,12 @@ export interface RoomOpNeeds extends Pick<Services, 'cfg' | 'rules' | 'now' | 'l
   readonly registry: RoomRegistry;
 }
 
-/** Some of them, each by its name on the wire. */
+/** Operations by their names on the wire. */
 export type RoomOps = (needs: RoomOpNeeds) => Readonly<Record<string, RoomOperation>>;
 
 export const ok = (data: object = { ok: true }): RoomOpResult => ({ status: 200, data });
 
-/** `extra` holds what a client needs to act on the refusal, such as the current `epoch`. */
+/** `extra` tells the client what to do about it, such as the current `epoch`. */
 export const refuse = (status: number, error: string, code?: AnyCode, extra?: object): RoomOpResult => ({
   status,
   data: { error, ...(code !== undefined && { code }), ...extra },
@@ -134,10 +134,10 @@ export const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 export const NO_SECTION = refuse(404, 'Подпапка не найдена', 'sec-gone');
 export const SEC_DENIED = refuse(403, 'Нет доступа к подпапке', 'sec-denied');
 
-/** Comes before anything is changed: then whatever shares the transaction needn't be done again. */
+/** Thrown before anything was changed: other operations in the same transaction needn't run again. */
 export class Refusal extends AppError {}
 
-/** Asks the room model. What it refuses becomes the operation's reply, with this status. */
+/** Has the room model decide. Its refusal becomes the reply, with this status. */
 export function fromModel<T>(status: number, ask: () => T): T {
   try {
     return ask();

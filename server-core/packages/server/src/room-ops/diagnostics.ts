@@ -45,7 +45,7 @@ export function createDiagnostics({ store, rules, federation }: RoomOpNeeds) {
     const hasKey = (user: string) =>
       isChannel ? secretOnServer || Object.keys(store.getChannelKeys(room.id, user)).length > 0 : null;
 
-    /** A silent server is waited for once, not for each of its users. */
+    /** Why each silent homeserver gave no answer: it is waited for once, not for each of its users. */
     const silent = new Map<string, string>();
     const report: DiagEntry[] = [];
     for (const [index, user] of participantsOf(room).entries()) {

@@ -56,7 +56,7 @@ export function createDispatch(needs: RoomOpNeeds) {
       return { room, me, isPart: takesPart(room, me), params, joinToken, after, beforeAnswer, save };
     }
 
-    /** Loading, deciding and saving are one transaction, so two operations on a room never mix. */
+    /** The room is loaded, changed and saved in one transaction, so two operations on it never mix. */
     const runChange = ({ share, run }: RoomChange): Promise<RoomOpResult> =>
       store._together(() => {
         if (share) intake[share].assertRoom(payerOf(rules, me));
@@ -64,7 +64,7 @@ export function createDispatch(needs: RoomOpNeeds) {
           return notingSectionKeysDue(op, open(), run);
         } catch (error) {
           if (error instanceof Refusal) return refusalIn(error);
-          // What the store doesn't take: the change is taken back.
+          // The store refused it: the transaction is taken back.
           throw error;
         }
       }, payerOf(rules, me).owner.slice(0, 2).join(' '));

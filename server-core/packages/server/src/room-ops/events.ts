@@ -19,7 +19,7 @@ interface EventNeeds {
 
 type Place = Pick<RoomRecord, 'id' | 'owner'>;
 
-/** Whose it is, and then the room. */
+/** Names the room's owner and the room: work for it counts as the owner's. */
 export const payerOfRoom = (rules: Pick<Rules, 'isLocal' | 'domainOf'>, { id, owner }: Place): Owner => [
   ...payerOf(rules, owner || id).owner,
   id,
@@ -27,7 +27,7 @@ export const payerOfRoom = (rules: Pick<Rules, 'isLocal' | 'domainOf'>, { id, ow
 
 interface Telling {
   readonly except?: string | undefined;
-  /** Asks the user's server to keep the event until the user's devices have it. */
+  /** The user's homeserver keeps the event until the user's devices have it. */
   readonly durable?: boolean | undefined;
 }
 
@@ -62,7 +62,7 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds) {
     return here.size - Number(here.has(except));
   }
 
-  /** Gives how many of them live here. */
+  /** Gives how many of the users live here. */
   const notifyUsers = (
     room: Place,
     userIds: Iterable<string>,
@@ -74,10 +74,10 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds) {
     notifyUsers,
     notifyUser: (room: Place, userId: string, event: RealtimeFrame, telling?: Pick<Telling, 'durable'>) =>
       void notifyUsers(room, [userId], event, telling),
-    /** The same for all participants but one. */
+    /** Tells all participants but one. */
     notifyRoom: (room: RoomRecord, event: RealtimeFrame, except?: string): number =>
       notifyAudience(room, audienceOf(room), event, { except }),
-    /** The room's current view to every participant but one. */
+    /** Shows the room as it is now to all participants but one. */
     broadcastRoomSettings(room: RoomRecord, except?: string): void {
       const event = { type: 'room-settings', roomId: room.id, room: membersView(room) } as const;
       notifyAudience(room, audienceOf(room), event, { except });

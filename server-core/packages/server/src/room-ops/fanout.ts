@@ -1,4 +1,4 @@
-/** Who hears of posts, comments and reactions in a room. */
+/** Tells a room's readers of posts, comments and reactions. */
 import { joinedAfreshByName } from '@tarvesk/basics';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../rooms/index.ts';
@@ -10,7 +10,7 @@ type Needs = Pick<RoomOpNeeds, 'store' | 'delivered' | 'events'>;
 
 export const createRoomFanout = ({ store, delivered, events }: Needs) => {
   const inPace = joinedAfreshByName<void>();
-  /** Whatever is told of a post goes through here. Gives how many heard it on this server. */
+  /** Tells those who may see the post. Gives how many of them live here. */
   function tellReaders(
     room: RoomRecord,
     post: PostPlace,
@@ -43,7 +43,7 @@ export const createRoomFanout = ({ store, delivered, events }: Needs) => {
       if (here) delivered.bumpDelivered(here);
     },
 
-    /** Lays the fields over the stored post and tells its readers after the change; null when no live post has that id. */
+    /** Changes the stored post and tells its readers. Null when there is no such post. */
     editChannelPost(
       { room, me, after }: Pick<RoomOpContext, 'room' | 'me' | 'after'>,
       msgId: string,
@@ -62,7 +62,7 @@ export const createRoomFanout = ({ store, delivered, events }: Needs) => {
       tellReaders(room, post, event, { except, canBeMuted: true });
     },
 
-    /** Of each post once a second: in a live evening they would fill the server's line, and all texts wait behind them. */
+    /** Reactions to a post are told once a second: on a lively evening they would hold up all texts. */
     notifyReaction: (room: RoomRecord, msgId: string) =>
       inPace(`${room.id} ${msgId}`, async () => {
         const { counts, paid } = store.reactionSummary(room.id, msgId);

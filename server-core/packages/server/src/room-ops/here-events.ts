@@ -1,17 +1,20 @@
-/** Room events for users of this server. Thousands of them are told in steps, some after the others in each room. */
+/**
+ * Tells users of this homeserver what happens in a room. Thousands of them are told in steps, so that others are served
+ * between.
+ */
 import type { Owner } from '@tarvesk/basics';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 
-/** Writing to a socket takes some 30 µs, and a large room's view has hundreds of kilobytes. */
+/** People who are told in one step. Writing to a socket takes some 30 µs. */
 const USERS_A_TURN = 50;
-/** Of one room. Whoever changes it faster than that waits for its readers, and nobody else does. */
+/** Events of one room that may wait. Whoever changes the room faster than that waits for its readers. */
 const MAX_WAITING = 20;
 
 interface HereEvent {
   readonly event: RealtimeFrame;
-  /** What the event tells the present state of: an older one that still waits needs no telling. */
+  /** Names what the event tells the present state of. A newer event takes the place of an older one. */
   readonly stateOf: string | undefined;
   readonly left: Set<string>;
 }
@@ -19,20 +22,20 @@ interface HereEvent {
 interface Lane {
   readonly payer: Owner;
   readonly events: HereEvent[];
-  /** Who waits to change the room. */
+  /** Changes that wait for the room's readers, by user. */
   readonly writers: Map<string, (() => void)[]>;
 }
 
 export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) {
   const lanes = new Map<string, Lane>();
 
-  /** Those who wait for the first event hear all that there is for them: it leaves in one piece. */
+  /** The next people in the first event's list are told all events that wait for them, in one piece. */
   function tellSome({ events }: Lane): void {
     for (const userId of events[0]?.left.values().take(USERS_A_TURN) ?? [])
       for (const { left, event } of events) if (left.delete(userId)) live.notifyEvent(userId, event);
   }
 
-  /** They take turns, or an honest one would wait for all that another has to say. */
+  /** Users take turns: somebody who has many changes waiting holds up nobody with one. */
   function letWriterIn({ writers }: Lane): void {
     for (const [userId, changes] of writers) {
       writers.delete(userId);
@@ -48,7 +51,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
       try {
         tellSome(lane);
       } catch {
-        // He is struck off already: the others hear of it all the same, and its writers don't wait for ever.
+        // That user's socket failed. The others are still told.
       }
       for (; events[0]?.left.size === 0; events.shift()) letWriterIn(lane);
       if (events.length === 0) letWriterIn(lane);
@@ -68,7 +71,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
     const older = events.findIndex(({ stateOf }) => stateOf !== undefined && stateOf === event.stateOf);
     const [waiting] = older < 0 ? [] : events.splice(older, 1);
     const open = live.openAmong(users);
-    // Whoever has waited longest comes first, and whoever has left the room hears nothing more of it.
+    // People who were still to hear of the older event come first. Those who have left the room hear nothing.
     const left = waiting ? waiting.left.intersection(users).union(open) : open;
     left.delete(except);
     events.push({ ...event, left });
@@ -79,7 +82,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
 
   return {
     tellHere,
-    /** Resolves when the user may change the room: its readers know nearly all that came before. */
+    /** Resolves when the user may change the room, since its readers have heard of nearly all earlier changes. */
     async caughtUp(roomId: string, userId: string): Promise<void> {
       const lane = lanes.get(roomId);
       if (!lane || lane.events.length < MAX_WAITING) return;

@@ -25,13 +25,13 @@ import { createSlowMode } from './slow-mode.ts';
 
 export { NO_MESSAGE, type RoomOpResult } from './context.ts';
 
-/** A slow home may not hold up what is to be deleted in others. */
+/** The longest wait for the homes of all rooms elsewhere. */
 const PERIODS_MS = 60_000;
 
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
   Parameters<typeof createRoomRegistry>[0];
 
-/** In every operation these are texts or numbers. */
+/** Parameters that are texts or numbers in every operation. */
 const PLAIN = [
   ...['roomId', 'msgId', 'userId', 'newOwner', 'from', 'thread', 'sec', 'secId'],
   ...['ct', 'nonce', 'emoji', 'role', 'tag', 'retention'],
@@ -61,11 +61,11 @@ export function createRoomOps(outside: Needs) {
 
   const isRoomLocal = (roomId: unknown): boolean => rules.isOurDomain(roomDomainOf(roomId, rules.domain));
 
-  /** Asked where the invited user lives, wherever the room is at home. */
+  /** Whether the invited user's settings forbid it. The user's own homeserver knows them, wherever the room is at home. */
   const isUnwanted = (op: string, me: string, { userId }: Fields): boolean =>
     op === 'invite' && !gate.mayInvite(me, asText(userId));
 
-  /** For anybody, on a room that lives here. */
+  /** Runs an operation on a room that lives here, for a user of any homeserver. */
   async function roomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
     if (isOdd(params)) return NOT_PLAIN;
     if (isUnwanted(op, me, params)) return NOT_INVITABLE;
@@ -73,24 +73,24 @@ export function createRoomOps(outside: Needs) {
     return perform(op, me, params);
   }
 
-  /** One attempt; 502 when the room's home server gives no answer. */
+  /** Asks the room's home once. 502 when it gives no answer. */
   const federateRoomOp = (roomId: string, request: RoomOpRequest): Promise<RoomOpResult> =>
     forward(roomDomainOf(roomId, rules.domain), request);
 
   const { lookAway, notePicture } = createAwayPictures(federateRoomOp);
 
-  /** Of a room elsewhere, as its home describes it to this user. */
+  /** Notes what the home of a room elsewhere says of it: its picture, and after which time its messages are deleted. */
   function noteView(me: string, view: Fields): void {
     const home = peerPays(roomDomainOf(view.id, rules.domain));
     try {
       outside.store.noteAwayPeriod(me, view, (period) => outside.intake.records.take(home, period));
       notePicture(view);
     } catch {
-      // Also without room on the disk the user sees his group; its next view tells the period again.
+      // The disk is full. The user sees the group all the same, and its next view tells the period again.
     }
   }
 
-  /** Homes tell of a new period for some days only, and this server may have been off for longer. */
+  /** Asks when messages in rooms elsewhere are deleted: this server may have been off when their homes told it. */
   async function askPeriods(): Promise<void> {
     const rooms = outside.store.timedAwayMembers();
     const askHome = async (ofHome: typeof rooms): Promise<void> => {
@@ -127,7 +127,7 @@ export function createRoomOps(outside: Needs) {
       tellHomes(needs, { room, after: (tell) => void tell() }, removed, before),
     broadcastRoomSettings: events.broadcastRoomSettings,
     eventsSettled: events.eventsSettled,
-    /** Also after a restart. */
+    /** Goes on telling of deletions that a restart has interrupted. */
     tellOwedDeletions: () => tellOwedDeletions(needs),
     /** To be called once after the start. */
     remindReaders: (isStopped: () => boolean) => remindReaders(needs, isStopped),
@@ -137,10 +137,10 @@ export function createRoomOps(outside: Needs) {
     federateRoomOp,
     noteView,
     askPeriods,
-    /** For a user of this server: runs the operation here, or on the room's home server. */
+    /** Runs an operation for a user of this server, here or on the room's home. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
       const { roomId } = splitJoin(params.roomId);
-      // What still waits for his devices would tell them the contrary. Whoever invites him from now on means it anew.
+      // An older invitation may still wait for the user's devices, and would show the room again.
       if (op === 'leave') outside.store.forgetInvite(me, roomId);
       const result = await runAnywhere(op, me, params);
       if (result.status !== 200) return result;
@@ -151,10 +151,10 @@ export function createRoomOps(outside: Needs) {
       if (view.id === roomId) noteView(me, view);
       return result;
     },
-    /** The delivery diagnostics of a room that lives here, for its owner and admins. */
+    /** Tells owner and admins which participants can't be reached. */
     diagnose: createDiagnostics(needs),
   };
 }
 
-/** What the other components see of rooms. */
+/** What other components use of rooms. */
 export type RoomDispatcher = ReturnType<typeof createRoomOps>;

@@ -1,4 +1,4 @@
-/** What messages and media ask about the rooms that live here. */
+/** Answers messages and media that ask about rooms that live here. */
 import { homeOf } from '@tarvesk/wire';
 import {
   canManage,
@@ -13,17 +13,14 @@ import {
 } from '../rooms/index.ts';
 import type { RoomOpNeeds } from './context.ts';
 
-/** What a journal's ids mean it says alone: copies for each member are from before it, and never bear them. */
+/** Whether the message is a post of the journal. Such a one has no copies that members could send or change. */
 export const isPost = (
   store: Pick<RoomOpNeeds['store'], 'hasChannelPostId'>,
   room: RoomRecord,
   msgId?: string,
 ): boolean => room.type === 'channel' || Boolean(msgId && store.hasChannelPostId(room.id, msgId));
 
-/**
- * Why he may not write to this member with a copy for each. What others have read of him he brings to who was there, and corrects,
- * also when he has left; only a ban ends that.
- */
+/** Why a user may not send a member a copy. Who has left still corrects what that member has read, unless banned. */
 export function whyBarred(
   store: Pick<RoomOpNeeds['store'], 'hasReaders'>,
   room: RoomRecord,
@@ -38,25 +35,25 @@ export const createJudgement = (
   { store, events }: RoomOpNeeds,
   isRoomLocal: (roomId: unknown) => boolean,
 ) => ({
-  /** The same for a room that may not exist; null for one whose home is elsewhere. */
+  /** Whether a user may send a copy into the room. Null when the room has its home elsewhere. */
   mayPost(roomId: string, userId: string, msgId = '', to = ''): boolean | null {
     if (!isRoomLocal(roomId)) return null;
     const room = store.getRoom(roomId);
     if (!room || isPost(store, room, msgId)) return false;
     return whyBarred(store, room, { from: userId, to, msgId }) === null;
   },
-  /** Who deletes a message of which members have copies: its author, and in a room that lives here a moderator. */
+  /** Whether a user may delete a message that members have copies of: its author may, and the room's moderators. */
   mayTakeAway(roomId: string, msgId: string, author: string, userId: string): boolean {
     const room = store.getRoom(roomId);
     if (room && isPost(store, room, msgId)) return false;
     return author === userId || (room !== null && canModerate(room, userId));
   },
-  /** Whether he may delete what others have sent to a room that lives here. */
+  /** Whether a user may delete what others have sent to the room. */
   moderates(roomId: string, userId: string): boolean {
     const room = store.getRoom(roomId);
     return room !== null && canModerate(room, userId);
   },
-  /** Takes a deleted message off the pinned and kept lists, and tells the participants when it stood there. */
+  /** Takes a deleted message off the pinned and kept ones. */
   unpinDeleted(roomId: string, msgId: string) {
     const room = store.getRoom(roomId);
     if (!room || !unpinGone(room, [msgId])) return;

@@ -20,9 +20,9 @@ interface RegistryNeeds {
 
 const TIMEOUT_MS = 8000;
 const ANSWER_BYTES = 64 * 1024;
-/** The registry answers each caller a good thousand times a minute, and this server's users search through the same address. */
+/** Pause between two requests: the registry answers one address some thousand times a minute. */
 const PACE_MS = 200;
-/** After a refusal that passes, or silence. What still fails then waits for the next full round. */
+/** Pause before the next try when the registry was busy. After the last try the room waits for the next full round. */
 const AGAIN_MS = 60_000;
 const TRIES = 4;
 
@@ -30,20 +30,20 @@ const passes = (status: number): boolean => status === 429 || status >= 500;
 
 export function createRoomRegistry(needs: RegistryNeeds) {
   const { cfg, store, identity, http, now, log } = needs;
-  /** By room: a publication must not overtake the withdrawal after it. */
+  /** One request for each room at a time: a publication must not overtake the withdrawal after it. */
   const once = joinedAfreshByName<void>();
-  /** By owner: whoever changes his rooms all day long keeps out nobody else's. */
+  /** Owners take turns: somebody who changes rooms all day long holds up nobody else's. */
   const inTurn = createTurns({ places: 1 });
   let nextAt = 0;
   const again = new Map<string, NodeJS.Timeout>();
 
   async function tellRegistry(roomId: string): Promise<void> {
-    // Read only now: while earlier requests ran, the room may have become private, or gone.
+    // The room is read only now: it may have become private while earlier requests ran.
     const room = store.getRoom(roomId);
     const del = room?.privacy !== 'public';
     const published = makeGroupRecord(identity, {
       roomId,
-      // After a change of domain the older rooms keep theirs, and the registry takes no other.
+      // Rooms keep the domain that they were made under, and the registry takes no other.
       domain: homeOf(roomId),
       name: room?.name,
       description: room?.description,
@@ -52,7 +52,7 @@ export function createRoomRegistry(needs: RegistryNeeds) {
       updatedAt: now(),
       del,
     });
-    // Noted before the request: an answer that is lost may have been a yes.
+    // Noted before the request: its answer may be lost, and the room be listed all the same.
     store.setListed(roomId, true);
     const { status } = await http.request({
       url: `${cfg.registryUrl}/api/${del ? 'unpublish' : 'publish'}`,
@@ -87,11 +87,9 @@ export function createRoomRegistry(needs: RegistryNeeds) {
   }
 
   return {
-    /**
-     * For a room that is public or was until now: publishes it, or withdraws it. Never fails, and nobody has to wait.
-     */
+    /** Publishes a public room, and withdraws one that was public until now. Nobody has to wait for it, and it never fails. */
     registryPublishRoom: ({ id }: Pick<RoomRecord, 'id'>) => publish(id, TRIES),
-    /** The registry forgets what is not confirmed: confirms every public room, and withdraws those that were. */
+    /** Publishes all public rooms again, since the registry forgets them. Withdraws those that are private now. */
     async registrySyncAll() {
       if (!cfg.registryUrl) return;
       for (const id of new Set([...store.publicRoomIds(), ...store.listedRoomIds()]))

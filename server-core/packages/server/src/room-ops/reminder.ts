@@ -1,6 +1,6 @@
 /**
- * What a room's home had yet to tell other homeservers when it ended is lost: their devices stay connected, and would miss it
- * until the room's next post.
+ * Events that waited for other homeservers are lost when this one ends. After its start, the people of the rooms that changed
+ * last are told to look: else they would miss it until the next post.
  */
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import type { RoomOpNeeds } from './context.ts';
@@ -11,10 +11,10 @@ export async function remindReaders(
 ): Promise<void> {
   for (const roomId of store.lastChangedRooms()) {
     await turnOfRoom([roomId]);
-    // The next start has the same rooms.
+    // The next start goes through the same rooms.
     if (isStopped()) return;
     const room = store.getRoom(roomId);
-    // Has clients of all versions load keys, and compare what they have with the homeservers.
+    // At this event clients of all versions fetch keys, and compare their posts with the homeserver's.
     if (room) events.notifyRoom(room, { type: 'channel-keys-granted', roomId });
   }
 }

@@ -1,4 +1,4 @@
-/** Operations that may take a closed section from one of its readers: its key is then due for a change. */
+/** Operations after which somebody may no longer read a closed section. Its key then has to be changed. */
 import { closedReadersSnapshot, markStaleAfter } from '../sections/index.ts';
 import type { RoomOpContext, RoomOpNeeds, RoomOpResult } from './context.ts';
 

@@ -1,4 +1,4 @@
-/** Of many posts those that a reader of the room may see. */
+/** Gives those of many posts that a reader may see. */
 import type { RoomRecord } from '../rooms/index.ts';
 import { BEFORE_JOURNAL, seesAllPosts, seesPost } from '../sections/index.ts';
 import type { Store } from '../store/index.ts';

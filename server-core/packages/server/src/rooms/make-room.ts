@@ -1,4 +1,4 @@
-/** The record of a new room, with what its kind starts with. */
+/** The record that a new group or channel begins with. */
 
 import { AppError } from '@tarvesk/basics';
 import { DEFAULT_PERMS, defaultRoomName } from '@tarvesk/client/room-rights';
@@ -9,7 +9,7 @@ import type { RoomRecord } from './types.ts';
 const MEDIA_DRIVE_DAYS: readonly number[] = [1, 2, 3, 4, 5, 6, 7];
 const MEDIA_DRIVE_DEFAULT = 7;
 
-/** A room may only choose fewer days than the default. */
+/** Rooms may choose fewer days than the default, never more. */
 export function mediaDriveDaysOf(value: unknown): number {
   const days = Math.floor(Number(value));
   return MEDIA_DRIVE_DAYS.includes(days) ? days : MEDIA_DRIVE_DEFAULT;
@@ -20,7 +20,7 @@ interface NewRoom {
   name?: string | null;
   creator: string;
   domain: string;
-  /** One ciphertext per message under a room key; only groups have the choice. */
+  /** Members get one ciphertext under a room key, in place of an envelope each. Only groups have the choice. */
   gk?: boolean;
   now: number;
 }

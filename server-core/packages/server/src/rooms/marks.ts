@@ -1,4 +1,4 @@
-/** Pinned messages, and those that the room's auto-delete period spares. Their texts are with the clients alone. */
+/** Pinned messages, and kept ones, which the room's auto-delete period spares. The homeserver has no text of them. */
 import { AppError } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { canManage, canPin } from './roles.ts';
@@ -6,9 +6,9 @@ import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';
 
 export const PIN_MAX = 50;
 const KEEP_MAX = 500;
-/** A file and its preview, with room for more. */
+/** A message has a file and its preview, with room for more. */
 const KEPT_FILES_MAX = 10;
-/** Of a post, a comment or what else stands in a room. */
+/** The longest id of a post, comment or message. */
 export const ID_MAX = 128;
 const AUTHOR_MAX = 199;
 
@@ -20,7 +20,7 @@ function msgIdOf(value: unknown): string {
   throw new AppError('Неверное сообщение');
 }
 
-/** Marked again, an entry moves to the end; past the bound the oldest goes. */
+/** A message that is marked again moves to the end. Past the bound the oldest mark goes. */
 const remark = <Entry extends KeepEntry>(
   list: readonly Entry[] | undefined,
   msgId: string,
@@ -74,7 +74,7 @@ export const keepSet = (room: RoomRecord): Set<string> =>
 export const keptMedia = (room: RoomRecord): Set<string> =>
   new Set(entriesOf(room.keep).flatMap(({ media = [] }) => media));
 
-/** Takes away the marks of messages that no longer exist; false when there were none. */
+/** Takes away the marks of messages that no longer exist. False when there were none. */
 export function unpinGone(room: RoomRecord, msgIds: readonly string[]): boolean {
   const gone = new Set(msgIds);
   const pinned = entriesOf(room.pinned).filter(({ msgId }) => !gone.has(msgId));

@@ -4,17 +4,17 @@ import { withEntry } from './maps.ts';
 import { canActOn, canManage, isParticipant } from './roles.ts';
 import type { RoomRecord } from './types.ts';
 
-/** Groups that encrypt for each member have a cap; read at every call, so that it can be changed on the run. */
+/** The most members of a group that encrypts for each of them. Operators change it without a restart. */
 export const oldGroupMax = (): number => Number(process.env.TARVESK_OLD_GROUP_MAX) || 1000;
 
-/** Whether the cap keeps this user out; somebody already in is never refused for it. */
+/** Whether the group has no place for this user. Members always have one. */
 export const roomFull = (room: RoomRecord, user: string): boolean =>
   room.type === 'group' && !room.gk && room.members.length >= oldGroupMax() && !room.members.includes(user);
 
 export const without = (list: readonly string[] | undefined, user: string): string[] =>
   (list ?? []).filter((other) => other !== user);
 
-/** Callers check bans, the cap and the join token. */
+/** Adds the user to the members, or to a channel's readers. Callers check bans, the cap and the join token. */
 export function addParticipant(room: RoomRecord, user: string): RoomRecord {
   const list = room.type === 'group' ? 'members' : 'subscribers';
   const alreadyReads = room.type === 'channel' && room.admins.includes(user);
@@ -41,7 +41,7 @@ export function kick(room: RoomRecord, actor: string, target: string): RoomRecor
   return removeParticipant(room, target);
 }
 
-/** Also in advance, of somebody who was never in the room. */
+/** Also somebody who was never in the room can be banned. */
 export function ban(room: RoomRecord, actor: string, target: string): RoomRecord {
   if (!canActOn(room, actor, target)) {
     throw new AppError('Недостаточно прав, чтобы забанить этого участника');

@@ -1,4 +1,4 @@
-/** The sections that a user muted for himself. Nobody else sees them. */
+/** The sections whose posts a user doesn't want to see. Nobody else learns of it. */
 
 import { AppError } from '@tarvesk/basics';
 import { entryOf } from '@tarvesk/client/room-rights';

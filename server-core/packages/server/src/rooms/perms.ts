@@ -1,4 +1,4 @@
-/** Who posts and invites, and why somebody may not. */
+/** Who may post and invite, and the reason when somebody may not. */
 import { canManage, effectivePerms, isBanned } from './roles.ts';
 import type { PermKey, RoomRecord } from './types.ts';
 
@@ -20,7 +20,7 @@ export interface PostRefusal {
 
 export function canPost(room: RoomRecord, user: string): boolean {
   if (room.type === 'channel' || room.readOnly) return canManage(room, user);
-  // The owner may have left the member list and still writes, as clients tell him.
+  // An owner who has left the group still writes there, and apps show the owner a text field.
   return (room.members.includes(user) || room.owner === user) && memberCan(room, user, 'sendMessages');
 }
 

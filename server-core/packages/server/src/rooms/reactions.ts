@@ -7,9 +7,9 @@ import type { RoomRecord } from './types.ts';
 /** Thumbs up, heart, fire, party, grin, tears, applause, folded hands. */
 export const DEFAULT_REACTIONS: readonly string[] = ['👍', '❤️', '🔥', '🎉', '😁', '😢', '👏', '🙏'];
 const MAX_OFFERED = 64;
-/** Different ones on a post. */
+/** The most different reactions on one post. */
 export const MAX_REACTIONS = 11;
-/** In UTF-16 units; the longest joined emoji need about half of it. */
+/** In UTF-16 units. The longest emoji, a family of four, has about half as many. */
 const EMOJI_LENGTH_MAX = 64;
 
 export const isReaction = (value: unknown): value is string =>

@@ -5,7 +5,7 @@ import { without } from './membership.ts';
 import { canManage, isBanned, isOwner, isParticipant } from './roles.ts';
 import type { RoomRecord } from './types.ts';
 
-/** "member" is a plain participant, in a channel too. */
+/** Role "member" makes somebody a plain participant, in a channel too. */
 export function setRole(room: RoomRecord, actor: string, target: string, role: unknown): RoomRecord {
   if (!canManage(room, actor)) throw new AppError('Недостаточно прав для управления ролями');
   if (isOwner(room, target)) throw new AppError('Нельзя менять роль владельца');

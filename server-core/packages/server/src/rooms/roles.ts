@@ -1,4 +1,4 @@
-/** Who belongs to a room. What they may do there, homeserver and client read from the same rules. */
+/** Who belongs to a room. What each may do there stands in the client package, since apps ask the same rules. */
 import type { RoomRecord } from './types.ts';
 
 export {
@@ -22,6 +22,6 @@ export const isParticipant = (room: RoomRecord, user: string): boolean =>
 export const takesPart = (room: RoomRecord, user: string): boolean =>
   isOwner(room, user) || isParticipant(room, user);
 
-/** Everybody who hears of the room, each once. */
+/** Everybody who is told of the room's events, each once. */
 export const participantsOf = (room: RoomRecord): string[] =>
   [...new Set([room.owner, ...room.admins, ...room.subscribers, ...room.members])].filter(Boolean);

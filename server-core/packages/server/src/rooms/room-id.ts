@@ -14,6 +14,6 @@ export function splitJoin(text: unknown): { roomId: string; joinToken: string | 
   return roomId && joinToken ? { roomId, joinToken } : { roomId: whole, joinToken: null };
 }
 
-/** Whether anybody who isn't banned may come in by himself, as often as he likes. */
+/** Whether a stranger may enter without an invitation: the room is public, or the link has the right token. */
 export const isOpenTo = ({ privacy, joinSecret }: RoomRecord, joinToken: string | null): boolean =>
   privacy === 'public' || (joinSecret !== undefined && textEqual(joinToken ?? '', joinSecret));

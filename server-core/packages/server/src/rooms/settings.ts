@@ -11,10 +11,10 @@ import { slowModeSecOf } from './slow-mode.ts';
 import type { Perms, RoomRecord } from './types.ts';
 import type { RoomView } from './view.ts';
 
-/** Comments need a journal. */
+/** Rooms with a journal have comments and sections: channels, and groups on a shared key. */
 const commentsSupported = sectionsSupported;
 
-/** Whether comments are on for the whole room; a section may have its own switch. */
+/** Whether posts of the whole room can be commented on. A section may have a switch of its own. */
 export const commentsOn = (room: RoomRecord): boolean => Boolean(room.comments) && commentsSupported(room);
 
 const permsIn = (value: Fields): Partial<Perms> =>
@@ -36,7 +36,7 @@ function exceptionsFrom(value: Fields): Record<string, Partial<Perms>> {
   );
 }
 
-/** One user's exception, so that two admins who edit different users don't overwrite each other. */
+/** Changes one user's exception and leaves the others: two admins may edit different users at once. */
 function setException(room: RoomRecord, { userId, perms }: Fields): void {
   if (!isUserId(userId)) return;
   const user = userId;
@@ -51,7 +51,7 @@ function setException(room: RoomRecord, { userId, perms }: Fields): void {
 type Setting = (room: RoomRecord, value: unknown) => void;
 type Switch = 'historyVisible' | 'gifsEnabled' | 'membersHidden' | 'sectionsOn' | 'pwLock' | 'comments';
 
-/** A room for which it is not `isSupported` refuses to turn it on. */
+/** A switch that can only be turned on where the room `isSupported`. */
 const onOff =
   (name: Switch, isSupported: (room: RoomRecord) => boolean = () => true, refusal = ''): Setting =>
   (room, value) => {
@@ -59,7 +59,7 @@ const onOff =
     room[name] = Boolean(value);
   };
 
-/** In the order in which they are applied: `pwLock` looks at the new `privacy`. Devices see them in the room's view. */
+/** Applied in this order: `pwLock` looks at the new `privacy`. */
 const SETTINGS: Partial<Record<keyof RoomView | 'permException', Setting>> = {
   privacy(room, value) {
     if (value === 'public' || value === 'private') room.privacy = value;
@@ -101,7 +101,7 @@ const SETTINGS: Partial<Record<keyof RoomView | 'permException', Setting>> = {
   },
 };
 
-/** A refused patch leaves `room` half changed: it is not to be saved. */
+/** Throws when a setting is refused. `room` is half changed then, and must not be saved. */
 export function setRoomSettings(room: RoomRecord, actor: string, patch: Fields): RoomRecord {
   if (!canManage(room, actor)) throw new AppError('Менять настройки может владелец или админ');
   for (const [key, apply] of Object.entries(SETTINGS)) {

@@ -6,7 +6,7 @@ import type { RoomRecord } from './types.ts';
 const PAUSES: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
 export const LONGEST_PAUSE_MS = Math.max(...PAUSES) * 1000;
 
-/** A member has a pause of his own for each of them. */
+/** Each kind has a pause of its own: a member may post and then comment at once. */
 export type SlowKind = 'send' | 'post' | 'comment';
 
 export function slowModeSecOf(value: unknown): number {

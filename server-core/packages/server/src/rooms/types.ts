@@ -38,7 +38,7 @@ export interface KeepEntry {
   msgId: string;
   by: string;
   at: number;
-  /** Its files, which are spared as well. */
+  /** The message's files, which are spared as well. */
   media?: string[];
 }
 
@@ -65,7 +65,7 @@ export interface RoomRecord {
   /** The readers of a channel. */
   subscribers: readonly string[];
   createdAt: number;
-  /** Later with each change, so that devices know the newer of two views. */
+  /** Grows with each change: devices take the view with the later time. */
   changedAt?: number;
 
   description?: string;
@@ -94,9 +94,9 @@ export interface RoomRecord {
   gk?: boolean;
   /** Somebody left a shared-key group, or has new account keys: a new key epoch is due before the next post. */
   keyStale?: boolean;
-  /** When the key was last declared stale for a participant with new account keys. */
+  /** When a participant came with new account keys and the room's key was to be changed for that. */
   renewedAt?: number;
-  /** Where the journal starts for members who joined while history was hidden: a position of the global sequence. */
+  /** For members who joined while history was hidden: the position at which their journal starts. */
   gkJoin?: Record<string, number>;
   /** The token of links into a private room. */
   joinSecret?: string;
@@ -106,7 +106,7 @@ export interface RoomRecord {
   reactionEmojis?: string[];
   maxReactions?: number;
   comments?: boolean;
-  /** Newest last, like `keep`. */
+  /** The newest stands last, as in `keep`. */
   pinned?: PinEntry[];
   keep?: KeepEntry[];
   /** The auto-delete period by its name. */

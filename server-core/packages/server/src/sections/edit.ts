@@ -1,4 +1,4 @@
-/** Making, changing, moving and deleting sections. Who may do so is decided by the operations that call this. */
+/** Making, changing, moving and deleting sections. The operations that call this decide who may do so. */
 
 import { AppError } from '@tarvesk/basics';
 import { SEC_DEPTH, secById, secDepth, secOpen, secSubtree, sectionsOn } from '@tarvesk/client/room-rights';
@@ -14,13 +14,13 @@ const NO_SECTION = 'Подпапка не найдена';
 const NO_PARENT = 'Родительская подпапка не найдена';
 const TOO_DEEP = `Вложенность — не больше ${SEC_DEPTH} уровней`;
 
-/** Clients choose it, and seal the name for it. */
+/** Clients may choose the id: they seal the section's name for it. */
 const newSecId = ({ sections = [] }: RoomRecord, chosen: unknown): string =>
   typeof chosen === 'string' && /^s[0-9a-f]{12}$/.test(chosen) && !sections.some(({ id }) => id === chosen)
     ? chosen
     : `s${randomHex(6)}`;
 
-/** A closed section's wrapped keys are stored as if this were a room. */
+/** The name under which the store keeps a closed section's wrapped keys, as if it were a room. */
 export const secKeyRoom = (roomId: string, sectionId: string): string => `${roomId}/${sectionId}`;
 
 const writeMode = (value: unknown): SectionRecord['write'] =>
@@ -32,7 +32,7 @@ const existing = (room: RoomRecord, id: unknown, refusal: string): SectionRecord
   return section;
 };
 
-/** A section closed from birth has no key yet: the first who may write there issues one before posting. */
+/** A new closed section has no key. Whoever writes there first makes one. */
 export function createSection(room: RoomRecord, given: Fields, now: number): SectionRecord {
   if (!sectionsOn(room)) throw new AppError('Подпапки в этой группе выключены');
   const sections = room.sections ?? [];
@@ -79,7 +79,7 @@ function moveSection(room: RoomRecord, section: SectionRecord, target: unknown):
   }
 }
 
-/** A key that is present counts, even with null: `rule` null opens the section, `parentId` null moves it to the top. */
+/** Null changes a field, too: `rule` null opens the section, and `parentId` null moves it to the top. */
 export function updateSection(room: RoomRecord, id: unknown, patch: Fields): SectionRecord {
   const section = existing(room, id, NO_SECTION);
   if ('meta' in patch) {
@@ -103,7 +103,7 @@ export function updateSection(room: RoomRecord, id: unknown, patch: Fields): Sec
   return section;
 }
 
-/** Returns the ids of all that went, the given one first. */
+/** Gives the ids of the section and of all below it. */
 export function deleteSection(room: RoomRecord, id: unknown): string[] {
   const gone = secSubtree(room, existing(room, id, NO_SECTION).id);
   room.sections = (room.sections ?? []).filter((section) => !gone.includes(section.id));

@@ -1,4 +1,4 @@
-/** Who may see which posts of a room's journal. Its pages go by this, and whatever is told or counted of a post. */
+/** Who may see which posts of a room's journal: pages, events and counts all ask here. */
 import { canReadSec } from '@tarvesk/client/room-rights';
 import type { RoomRecord } from '../rooms/index.ts';
 import { readersOf } from './readers.ts';
@@ -9,7 +9,7 @@ export interface PostPlace {
   readonly sec?: string | null | undefined;
 }
 
-/** Of messages from before the group had a journal. */
+/** The place of messages that are older than the group's journal. */
 export const BEFORE_JOURNAL: PostPlace = { seq: 0 };
 
 /** Where the journal begins for a member who joined while history was hidden. */
@@ -21,7 +21,7 @@ function isInHisTime(room: RoomRecord, user: string, { seq }: PostPlace): boolea
   return floor === 0 || seq > floor;
 }
 
-/** Of somebody who may read the room's main chat. For many posts: whether he reads a section is found out once. */
+/** Says which posts this participant sees. For many posts at once: each section's rule is read only once. */
 export function sightOf(room: RoomRecord, user: string): (post: PostPlace) => boolean {
   const sections = new Map<string, boolean>();
   return (post) => {
@@ -36,7 +36,7 @@ export function sightOf(room: RoomRecord, user: string): (post: PostPlace) => bo
 export const seesPost = (room: RoomRecord, user: string, post: PostPlace): boolean =>
   sightOf(room, user)(post);
 
-/** Whether all members see it for certain. */
+/** Whether every participant sees the post. Then nobody has to be asked one by one. */
 export const isForAll = ({ gkJoin = {} }: RoomRecord, { seq, sec }: PostPlace): boolean =>
   !sec && Object.values(gkJoin).every((floor) => floor < seq);
 

@@ -1,9 +1,9 @@
-/** Who reads the closed sections, and which of them need a new key because somebody no longer does. */
+/** Who reads closed sections, and which sections need a new key because a reader is gone. */
 import { ruleOpen, secById, secChain, secOpen, sectionAdmits } from '@tarvesk/client/room-rights';
 import type { RoomRecord } from '../rooms/index.ts';
 import type { SectionRecord } from './types.ts';
 
-/** null is the main chat. */
+/** The section's readers; null names the room's main chat. */
 export function readersOf(room: RoomRecord, id: string | null | undefined): string[] {
   const taking = new Set([room.owner, ...room.admins, ...room.members, ...room.subscribers]);
   const moderators = (room.moderators ?? []).filter((user) => taking.has(user));
@@ -18,7 +18,7 @@ const closedSecs = (room: RoomRecord): SectionRecord[] =>
 
 export type ClosedReaders = ReadonlyMap<string, ReadonlySet<string>>;
 
-/** Looks only at those who have a role or are listed: a large group may have many closed sections. */
+/** Only people with a role or in a list can read a closed section, so the thousands of others aren't looked at. */
 export function closedReadersSnapshot(room: RoomRecord): ClosedReaders {
   const participants = new Set(readersOf(room, null));
   const ranked = [room.owner, ...room.admins, ...(room.moderators ?? [])];
@@ -32,7 +32,7 @@ export function closedReadersSnapshot(room: RoomRecord): ClosedReaders {
   );
 }
 
-/** Marks the sections that closed or lost a reader since the snapshot; false when no mark is new. */
+/** Marks sections that were closed, or have lost a reader, since the snapshot. False when no mark is new. */
 export function markStaleAfter(room: RoomRecord, before: ClosedReaders): boolean {
   let marked = false;
   for (const [id, readers] of closedReadersSnapshot(room)) {

@@ -12,13 +12,13 @@ export interface Sealed {
 
 export interface SectionRecord {
   id: string;
-  /** null: directly under the main chat. */
+  /** Null directly under the main chat. */
   parentId: string | null;
   meta: Sealed;
   rule?: SectionRule;
-  /** The current epoch of the section's own key; it matters while the section is closed. */
+  /** The epoch of the section's own key. Open sections use the room's key. */
   keyEpoch?: number;
-  /** A new key epoch is due before the next post. */
+  /** A reader was lost: whoever writes next has to make a new key first. */
   keyStale?: boolean;
   renewedAt?: number;
   order?: number;
@@ -28,7 +28,7 @@ export interface SectionRecord {
   write?: 'owners' | 'all';
 }
 
-/** Somebody forgot the password that closes the group on its members' devices. */
+/** A member forgot the password that closes the group on the members' devices. */
 export interface LockRequest {
   userId: string;
   at: number;

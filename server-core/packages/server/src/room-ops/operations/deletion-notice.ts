@@ -1,4 +1,4 @@
-/** Tells users that a journal post is gone, or out of their sight: also those whose devices are away. */
+/** Tells users that a post is gone, or that they no longer see it. Devices that are off hear it later. */
 import { inChunks, tryEach } from '@tarvesk/basics';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { homeOf } from '@tarvesk/wire';
@@ -7,21 +7,21 @@ import type { RemovedPost } from '../../store/index.ts';
 import type { RoomOpContext, RoomOpNeeds } from '../context.ts';
 
 const AWAY_AT_ONCE = 8;
-/** Each gets a record: thousands in one go would hold up everybody. */
+/** Users who get their notices in one step: thousands at once would hold up everybody. */
 const USERS_A_STEP = 200;
 const IDS_AN_EVENT = 500;
 
 interface Deleted extends Pick<RoomOpContext, 'after'> {
   readonly roomId: string;
   readonly msgId: string;
-  /** For everybody, with its files. */
+  /** The post is gone for everybody, with its files. */
   readonly gone?: true;
 }
 
 /**
- * What went along with a section or a post, or by its age: the homeservers of the room's people have files of it, and so have
- * its authors', also when they have left. One of them hears it for all who live there. Of posts that have outlived their time,
- * which lie `before` another, all participants hear.
+ * Tells the homeservers of the room's people, and of those who wrote it, that comments or posts are gone: they have files of
+ * them. One user of each homeserver is told. With `before`, all posts before that number have outlived their time, and all
+ * participants are told.
  */
 export function tellHomes(
   { events, rules }: Pick<RoomOpNeeds, 'events' | 'rules'>,
@@ -43,7 +43,7 @@ export function tellHomes(
 
 type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>;
 
-/** To be called inside the change: that they are to be told is then as safe as the deletion itself. */
+/** Call it inside the change: it writes down who is to be told, so that a crash forgets nobody. */
 export function tellDeleted(needs: Needs, { after, ...about }: Deleted, users: readonly string[]): void {
   const id = needs.store.oweDeletion({ ...about, users });
   after(() => tellAll(needs, id, about, users));
@@ -66,7 +66,7 @@ async function tellAll(
   store.settleDeletion(id);
 }
 
-/** What the end of the program has interrupted. */
+/** Tells those whom the end of the program left untold. */
 export async function tellOwedDeletions(needs: Needs): Promise<void> {
   for (const { id, users, ...about } of needs.store.owedDeletions()) await tellAll(needs, id, about, users);
 }

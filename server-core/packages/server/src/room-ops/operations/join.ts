@@ -1,4 +1,4 @@
-/** Coming into a room and going out of it, on one's own or on somebody's invitation. */
+/** Joining, leaving and inviting. */
 import { pictureTag } from '@tarvesk/crypto/picture-tag';
 import {
   addParticipant,
@@ -19,7 +19,7 @@ import type { Store } from '../../store/index.ts';
 import { change, ok, type RoomOps, read, refuse } from '../context.ts';
 import { targetOf } from './target.ts';
 
-/** Where earlier history is hidden, a newcomer's journal starts here. */
+/** Newcomers of a group that hides its past read the journal from here on. */
 function gkMarkJoin(room: RoomRecord, user: string, seq: number): void {
   if (room.gk && room.historyVisible === false) room.gkJoin = withEntry(room.gkJoin, user, seq);
 }
@@ -29,7 +29,7 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
   store.saveRoom(addParticipant(room, user));
 }
 
-/** A bot that was away reads on from here. */
+/** What an invitation shows of the room. `headR` is the newest post: a bot that was off reads on from there. */
 const cardOf = (store: Pick<Store, 'channelHead'>, room: RoomRecord, user: string) => ({
   ...viewFor(room, user),
   headR: store.channelHead(room.id),
@@ -43,7 +43,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events }) => ({
     const isShown = isPart || room.privacy === 'public';
     const online = isShown ? await presence.roomOnlineCountFresh(room) : 0;
     const view = { ...viewFor(room, me), online, secOffMine: secOffOf(room, me) };
-    // Devices look at the room before each text. A picture that they hold would be nearly all of the answer.
+    // Devices read the room before each text. A picture that they have already would be nearly all of the answer.
     const { avatarTag } = params;
     return ok(
       avatarTag && avatarTag === pictureTag(view.avatar) ? { ...view, avatar: null, avatarTag } : view,
@@ -59,7 +59,7 @@ export const joinOps: RoomOps = ({ store, presence, notices, events }) => ({
     if (roomFull(room, me)) return roomFullRefusal('Владелец может перевести её на общий ключ');
 
     enter(store, room, me);
-    // Of a channel's readers only the owner's side needs to know, and it reads the room when it looks.
+    // A channel's readers aren't told of a new one, only a group's members are.
     if (!isPart && room.type === 'group') after(() => events.broadcastRoomSettings(room));
     return ok(viewFor(room, me));
   }),

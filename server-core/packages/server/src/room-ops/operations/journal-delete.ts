@@ -20,7 +20,7 @@ import { tellDeleted, tellHomes } from './deletion-notice.ts';
 
 const FILES_A_STEP = 200;
 
-/** What goes with posts, for whatever reason they go: reactions, comments, files and pins. Gives whether one was pinned. */
+/** Deletes what belongs to deleted posts: reactions, comments and files. True when one of the posts was pinned or kept. */
 export function takeBelow(
   needs: RoomOpNeeds,
   context: RoomOpContext,
@@ -42,7 +42,10 @@ export function takeBelow(
   return unpinGone(room, posts);
 }
 
-/** Perhaps not yet: on a bad line the deletion overtakes the message, of which its author would never hear again. */
+/**
+ * There is no such message, perhaps not yet: on a bad line a deletion may overtake it. So it is noted, and the message deleted
+ * when it comes.
+ */
 export function notThere(
   { store, storage, rules, intake }: RoomOpNeeds,
   { room, me, isPart, params }: RoomOpContext,
@@ -56,13 +59,13 @@ export function notThere(
   return refuse(404, text);
 }
 
-/** Before it came. What was erased with a direct chat may bear the same id. */
+/** Whether the writer has deleted the message before it came. */
 export const wasDeleted = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
   store.isPurged(me, msgId, room.id, { roomId: room.id, from: me });
 
 /**
- * Whether another post or comment has the id, or another member's message from before the group had a journal: that would go, with
- * its files, when this one is deleted.
+ * Whether the id belongs to another post or comment, or to somebody else's message from before the group had a journal.
+ * Deleting one of them would take the other with it.
  */
 export const isTaken = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
   store.hasChannelPostId(room.id, msgId) ||
@@ -87,10 +90,10 @@ export const journalDelete: RoomOps = (needs) => {
       const detail = from === me ? msgId : `${msgId} (автор ${from})`;
       store.logDel('post-delete', { userId: me, target: room.id, detail });
 
-      // Their own devices have copies of what they wrote.
+      // Devices of the author and the last editor have copies of the text.
       for (const writer of new Set([from, editor]))
         if (writer && rules.isLocal(writer)) store.takeAway(writer, msgId, room.id);
-      // The homeservers of all who could open it have its files, also when they have left.
+      // Everybody who had the key may have fetched the files to his homeserver, also somebody who has left since.
       const keyRoom = sk && sec ? secKeyRoom(room.id, sec) : room.id;
       const readers = room.gk ? store.channelKeyHolders(keyRoom, epoch) : [];
       const away = [from ?? [], readers].flat().filter((user) => !rules.isLocal(user));

@@ -25,7 +25,7 @@ import {
 import { isTaken, wasDeleted } from './journal-delete.ts';
 import { readSealed } from './sealed.ts';
 
-/** What the client asked to store, before any rule has looked at it. */
+/** A post as the client sent it, before any rule is asked. */
 interface NewPost extends Sealed {
   readonly msgId: string;
   readonly sec: string;
@@ -40,7 +40,7 @@ function readPost({ room, params }: RoomOpContext): NewPost {
   return { ...sealed, msgId, sec, sk };
 }
 
-/** Owners of a section write there also where the room itself bars them. */
+/** Owners of a section write there, also where the room itself doesn't let them. */
 const mayPostIn = ({ room, me, params }: RoomOpContext): boolean =>
   canPost(room, me) || isSecOwner(room, asText(params.sec), me);
 
@@ -49,7 +49,7 @@ function postBarred({ type, readOnly }: RoomRecord): RoomOpResult {
   return refuse(403, 'В этой группе вам запрещено отправлять сообщения', readOnly ? 'readonly' : 'no-send');
 }
 
-/** Why the post may not stand in the section it names. */
+/** Why the post can't stand in its section. Null when it can. */
 function sectionRefusal(room: RoomRecord, me: string, { sec, sk, epoch }: NewPost): RoomOpResult | null {
   if (!sec) return null;
   const section = secById(room, sec);
@@ -59,7 +59,7 @@ function sectionRefusal(room: RoomRecord, me: string, { sec, sk, epoch }: NewPos
     return refuse(403, 'В этой подпапке пишут только её владельцы', 'sec-owners');
   }
   const { keyEpoch: current = 1, keyStale } = section;
-  // Its former readers keep to its own key until they have proof that it was opened. Everybody is given that one too.
+  // A section that was opened still takes posts under its own key, which all have: former readers may not know yet.
   if (secOpen(room, sec) && (!sk || epoch === current)) return null;
   if (keyStale) return refuse(409, 'Нужен новый ключ подпапки', 'sec-stale', { epoch: current });
   return sk && epoch === current
@@ -76,7 +76,7 @@ const fieldsOfPost = ({ epoch, ct, nonce, sec, sk }: NewPost): PostFields => ({
 
 export const journalPost: RoomOps = (needs) => {
   const { store, fanout, slowMode } = needs;
-  /** The first attempt reached the main chat without its section: the repeat moves the post where it belongs. */
+  /** A repeated post names a section, and the stored one none: its first attempt was stored without. It is moved there. */
   function repairSection({ room, after }: RoomOpContext, post: NewPost) {
     const { msgId } = post;
     const moved = store.editChannelPost(room.id, msgId, fieldsOfPost(post));
@@ -85,12 +85,12 @@ export const journalPost: RoomOps = (needs) => {
     return moved;
   }
 
-  /** A client repeats a post whose answer it lost. */
+  /** The post is there already: the client lost the answer and sends it again. */
   function answerRepeat(context: RoomOpContext, repeat: NewPost): RoomOpResult {
     const { room, me } = context;
     const { msgId } = repeat;
     const stored = store.getChannelPost(room.id, msgId, { withDeleted: true });
-    // One that was moved or edited since stands where it belongs.
+    // A post that was moved or edited since stands where it belongs.
     const lacksSection =
       stored !== null &&
       !stored.post.del &&

@@ -1,4 +1,4 @@
-/** Pages of a room's journal, by number or by position, as far as the reader may see it. */
+/** Pages of a room's journal, by post numbers or by positions. Readers get only what they may see. */
 import { asText } from '@tarvesk/wire';
 import { isSecOff, type RoomRecord } from '../../rooms/index.ts';
 import { floorOf, type PostPlace, sightOf } from '../../sections/index.ts';
@@ -12,7 +12,7 @@ const MAX_NUMBERS = 5000;
 const atLeast0 = (value: unknown): number =>
   Math.min(Number.MAX_SAFE_INTEGER, Math.max(0, Math.floor(Number(asText(value))) || 0));
 
-/** 0, or no number, asks for the usual size. */
+/** 0, or what is no number, gives the usual size. */
 const sizeOf = (limit: unknown, usual: number, max: number): number =>
   Math.min(max, atLeast0(limit) || usual);
 
@@ -29,7 +29,7 @@ export const journalRead: RoomOps = ({ store }) => {
     minR: store.channelMinR(room.id, floor),
   });
 
-  /** Without ciphertext: a client compares the numbers with those that it holds. */
+  /** Lists post numbers and ids without texts: devices compare them with the posts that they have. */
   function numberList(reader: Reader): RoomOpResult {
     const { room, params, floor, canRead } = reader;
     const count = sizeOf(params.limit, 2000, MAX_NUMBERS);
@@ -48,7 +48,7 @@ export const journalRead: RoomOps = ({ store }) => {
     return ok({ r: true, ids, more: found.length > count, ...bounds(reader) });
   }
 
-  /** Every number of the range has an entry, so that a client can take a missing one for a lost post. */
+  /** Deleted and hidden posts have an entry, too. So devices know that a missing number is a lost post. */
   function numberPage(reader: Reader): RoomOpResult {
     const { room, params, floor, canRead } = reader;
     const forward = params.afterR != null;
@@ -99,7 +99,7 @@ export const journalRead: RoomOps = ({ store }) => {
     });
   }
 
-  /** For who edits it: what he leaves as it is has to stay. */
+  /** A single post, for somebody who edits it. */
   function onePost({ room, params, canRead }: Reader): RoomOpResult {
     const found = store.getChannelPost(room.id, asText(params.msgId));
     return ok({ posts: found && canRead(found.post) ? [found.post] : [] });

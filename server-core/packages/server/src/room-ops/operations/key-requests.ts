@@ -5,20 +5,20 @@ import { canReadSec, secKeyRoom, secOpen } from '../../sections/index.ts';
 import { change, NOT_IN, ok, type RoomOps } from '../context.ts';
 
 const ONLINE_ASKED = 10;
-/** Of members elsewhere nobody here knows whether they are online. */
+/** Members elsewhere who are asked. Nobody here knows whether they are online. */
 const AWAY_ASKED = 5;
-/** Clients give a key that was changed for one participant to those who get new keys within the next hour, too. */
+/** Pause between two changes of the key. Clients give the new one also to those who get new account keys soon after. */
 const RENEW_EVERY_MS = 10 * 60_000;
 
-/** The key is changed for somebody who has new account keys, of which clients may not know yet. */
+/** Whether the key was just changed for a participant with new account keys. Other clients may not know those keys yet. */
 export const isRenewal = ({ renewedAt = 0 }: Pick<RoomRecord, 'renewedAt'>, now: number): boolean =>
   Math.abs(now - renewedAt) < RENEW_EVERY_MS;
 
 type Keyed = Pick<RoomRecord, 'id' | 'keyEpoch' | 'keyStale' | 'renewedAt'>;
 
 /**
- * Whoever writes next opens a new epoch: the participant has new account keys, for which nobody may seal what was written before,
- * or the device that made the key has ended before it gave that to others. False when no key is lacking so.
+ * Marks lacking keys as stale, so that the next writer makes new ones. False when there were none. A key is lacking when a
+ * participant has new account keys, or when the device that made it ended before giving it to anybody.
  */
 function markLacking(
   room: RoomRecord,
@@ -37,12 +37,12 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
     if (!isPart) return NOT_IN;
     store.releaseChannelKeys(room.id, me);
     function isLacking(keyed: Keyed): boolean {
-      // One change does for several, and may be under way.
+      // One change serves several participants, and may be under way.
       if (params.renewed === true && !isRenewal(keyed, now())) return true;
       const { id, keyEpoch, keyStale } = keyed;
       if (keyStale) return false;
       const holders = store.channelKeyHolders(id === room.id ? id : secKeyRoom(room.id, id), keyEpoch || 1);
-      // Whoever has made it and is there may still be giving it to the others.
+      // Its maker is online, and may still be giving it to the others.
       return holders.length < 2 && !holders.some((user) => user === me || live.isOpen(user));
     }
     if (markLacking(room, me, now(), isLacking)) store.saveRoom(room);
@@ -51,7 +51,7 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
       const others = room.members.filter((member) => member !== me && !asked.has(member));
       const online = others.filter((member) => rules.isLocal(member) && live.isOpen(member));
       const away = others.filter((member) => !rules.isLocal(member));
-      // Others at each request: the same few could keep a member without a key.
+      // Each request asks other members: the same few might all lack the key.
       for (const member of [...atRandom(online, ONLINE_ASKED), ...atRandom(away, AWAY_ASKED)])
         asked.add(member);
     }
@@ -59,7 +59,7 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
 
     const request = { roomId: room.id, from: me };
     for (const holder of asked) {
-      // Kept for holders who are away, here at once and on other servers by their own queue.
+      // The request waits for people whose devices are off: in a queue here, or at their own homeserver.
       const kept = rules.isLocal(holder) ? { qid: store.pushKeyReq(holder, request) } : null;
       const event = { type: 'channel-keyreq' as const, ...request, ...kept };
       after(() => events.notifyUser(room, holder, event, { durable: true }));

@@ -1,4 +1,4 @@
-/** The password that closes a private group is known to its clients alone: here members only ask to be let back in. */
+/** A private group can have a password that only its members' apps know. Who forgot it asks here to be let in. */
 import { asText } from '@tarvesk/wire';
 import { canManage, entryOf, type RoomRecord, takesPart, withEntry } from '../../rooms/index.ts';
 import { type LockRequest, lockOn } from '../../sections/index.ts';

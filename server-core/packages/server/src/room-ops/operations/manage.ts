@@ -1,4 +1,4 @@
-/** What owner and admins change: the settings, who has which role, and who stays out. */
+/** Operations of owner and admins: settings, roles, and who has to go. */
 import { asText, fieldsOf, type RealtimeFrame } from '@tarvesk/wire';
 import {
   ban,
@@ -15,7 +15,7 @@ import { change, fromModel, ok, type RoomOpContext, type RoomOperation, type Roo
 import { keepSecrets } from './room-keys.ts';
 import { targetOf } from './target.ts';
 
-/** Events for single users, told before everybody hears of the room's new state. */
+/** Events for single users. They come before the room's new view. */
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
 export const manageOps: RoomOps = ({ store, events, registry, now }) => {
@@ -25,7 +25,7 @@ export const manageOps: RoomOps = ({ store, events, registry, now }) => {
     return ok(save());
   }
 
-  /** A change of one user's standing. */
+  /** An operation on one user. */
   const onUser = (
     apply: (context: RoomOpContext, target: string) => RoomRecord,
     tell: (context: RoomOpContext, target: string) => Told = () => [],

@@ -1,4 +1,4 @@
-/** Moving a post to another section: the client has sealed it anew with the key that its new readers hold. */
+/** Moves a post to another section. The client has sealed it anew, with the key of its new readers. */
 import { asText, type Fields, isFields, listOf, MAX_MOVED_COMMENTS } from '@tarvesk/wire';
 import { canManage, type RoomRecord } from '../../rooms/index.ts';
 import { canReadSec, postReaders, secById } from '../../sections/index.ts';
@@ -11,11 +11,11 @@ const isEpoch = (value: unknown): value is number => typeof value === 'number' &
 
 const NOT_FOUND = refuse(404, 'Сообщение не найдено');
 
-/** Its author has edited it since it was read: the moved copy would bring the old text back. */
+/** Whether the author has edited the text since the client read it. Moving would bring the old text back. */
 const isOutdated = ({ was }: Fields, { editedAt = 0 }: { editedAt?: number | undefined } = {}): boolean =>
   was !== undefined && Number(was) !== editedAt;
 
-/** A comment under the key of the post's new readers. */
+/** A comment that was sealed anew with its post. */
 const resealed = (
   room: RoomRecord,
   { sigEp, ...sent }: Fields,

@@ -1,4 +1,4 @@
-/** One message into a group that encrypts for each member: it comes as envelopes for every one of them. */
+/** Sends one message to a group that encrypts for each member: the client brings an envelope for each. */
 import { tryEach } from '@tarvesk/basics';
 import { asText, type Envelope, fieldsOf, isFields } from '@tarvesk/wire';
 import { assertRoutable } from '../../delivery/routing-fields.ts';
@@ -9,13 +9,13 @@ import { wasDeleted } from './journal-delete.ts';
 const MAX_REDELIVERED = 10;
 const AT_ONCE = 100;
 
-/** The id of the one message that these envelopes carry; empty when there are several. */
+/** The id of the message in these envelopes. Empty when they carry several. */
 function messageIn(envelopes: readonly unknown[]): string {
   const [msgId = '', ...others] = new Set(envelopes.map((one) => asText(fieldsOf(one).msgId)));
   return others.length === 0 ? msgId : '';
 }
 
-/** One lost message sent again to one participant, whose devices asked for it. */
+/** Whether one lost message is sent again to one participant. */
 function isRedelivery(envelopes: readonly unknown[]): boolean {
   const { to } = fieldsOf(envelopes[0]);
   return (
@@ -32,7 +32,7 @@ export const pairwiseSend: RoomOps = (needs) => ({
     const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
     const msgId = messageIn(envelopes);
     const isRepeat = isRedelivery(envelopes);
-    // Only a repeat is for one member alone.
+    // Only a message that is sent again is for one member alone.
     const [to, brought] = [asText(fieldsOf(envelopes[0]).to), isRepeat ? msgId : ''];
     const barred = whyBarred(store, room, { from: me, to, msgId: brought });
     if (barred) return refuse(403, barred.text, barred.code);
@@ -46,7 +46,7 @@ export const pairwiseSend: RoomOps = (needs) => ({
     const addressed = envelopes.filter(isForParticipant);
     for (const envelope of addressed) assertRoutable(envelope, me, store);
     if (!isRepeat) slowMode.assertTurn(context, 'send', msgId);
-    // Only what is stored, handed over or safely waiting may be called sent.
+    // The message counts as sent once each envelope is stored here, handed over, or written into the outbox.
     await tryEach(addressed, AT_ONCE, async (envelope) => {
       const type = envelope.type || 'room-message';
       const sent = await delivery.deliver({ ...envelope, type, from: me, roomId: room.id });

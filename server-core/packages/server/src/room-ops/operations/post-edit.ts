@@ -7,7 +7,7 @@ import { authorOf } from '../../store/index.ts';
 import { content, ok, type RoomOps, refuse, SEC_DENIED } from '../context.ts';
 import { keyPlace, readSealed } from './sealed.ts';
 
-/** How far ahead a device's clock may be: readers compare this time with the one inside the text. */
+/** How far ahead the clock of an editing device may be. */
 const CLOCKS_MS = 60_000;
 
 export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
@@ -18,7 +18,7 @@ export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
     if (!found) return refuse(404, 'Пост не найден');
     const { from, sec, sk } = found.post;
     const author = authorOf(found.post);
-    // Everybody reads it: who left or was banned no longer rewrites it.
+    // Who has left or was banned no longer changes what others read.
     if (!isPart || isBanned(room, me) || (author !== me && !canEditAny(room, me))) {
       return refuse(403, 'Править пост может автор, админ или назначенный редактор');
     }
@@ -31,7 +31,7 @@ export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
     });
 
     const editedAt = Math.min(Number(params.editedAt) || now(), now() + CLOCKS_MS);
-    // Two devices of the author have edited at once: readers keep the later text, in whatever order they get them.
+    // Two devices of the author edited at once. The later text stays, in whatever order they came.
     if (from === me && editedAt < Math.min(found.post.editedAt ?? 0, now())) {
       return ok({ ok: true, seq: found.seq, msgId });
     }

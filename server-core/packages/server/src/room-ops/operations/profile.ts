@@ -26,7 +26,7 @@ export function avatarOf(value: unknown): RoomAvatar | null {
 
 type Picture = Extract<RoomBackground, { type: 'img' }>['media'];
 
-/** Encrypted; its key comes as it is, or sealed with the room key. */
+/** An encrypted picture. Its key comes in the clear, or sealed with the room's key. */
 function pictureOf(media: unknown): Picture | null {
   if (!isFields(media) || typeof media.mediaId !== 'string' || typeof media.nonce !== 'string') return null;
   const { mediaId, nonce, mime, size, enc, origin, key, ek } = media;
@@ -50,7 +50,7 @@ function pictureOf(media: unknown): Picture | null {
   };
 }
 
-/** Null for none: the default background. */
+/** Null is the default background. */
 function backgroundOf(value: unknown, by: string, at: number): RoomBackground | null {
   if (!isFields(value) || !value.type) return null;
   const { type, id, dim } = value;

@@ -22,8 +22,8 @@ import { seenPosts } from '../seen-posts.ts';
 const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
 
 /**
- * Groups that encrypt for each member have no journal to look in, and what was written before a group got its journal may
- * stand in histories.
+ * Whether there is such a message, as far as this server knows. A group that encrypts for each member has no journal, and one
+ * that got its journal later has older messages in histories only.
  */
 function hasPost(
   store: Pick<RoomOpNeeds['store'], 'getChannelPost' | 'isMessageKnown'>,
@@ -40,7 +40,7 @@ const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
   typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
 
 export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
-  /** Another homeserver names its users itself: together they wait as its requests do. */
+  /** Users elsewhere take turns by their homeserver, which could make up any number of names. */
   function turnOfReader(me: string): Promise<void> {
     const { owner, isPeer } = payerOf(rules, me);
     const [name = me] = owner;
@@ -84,10 +84,7 @@ export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
       return ok(summary);
     }),
 
-    /**
-     * The client has made the transfer before it calls, so a user without room on the disk is not refused; what is kept here is
-     * the amount that it names.
-     */
+    /** The client has paid before it calls, so a full disk refuses nobody. The amount is what the client names. */
     'channel-react-paid': change((context) => {
       const { room, me, isPart, params, after } = context;
       if (!room.paidReactionsEnabled)

@@ -1,4 +1,4 @@
-/** After which time the room's posts are deleted: never later than the administrator allows. */
+/** Sets after which time the room's posts are deleted, at most what the administrator allows. */
 import { clampRetention, isValidRetention } from '../../retention.ts';
 import { canManage } from '../../rooms/index.ts';
 import { change, ok, type RoomOps, refuse } from '../context.ts';

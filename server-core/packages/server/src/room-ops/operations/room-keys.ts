@@ -1,4 +1,4 @@
-/** The keys of channels, shared-key groups and closed sections: wrapped by clients for each reader, in epochs that only grow. */
+/** Keys of channels, closed sections, and groups on a shared key. Clients wrap them for each reader. */
 import { asText, fieldsOf, isUserId, listOf, MAX_WRAPPED_KEY, numberOr } from '@tarvesk/wire';
 import { canManage, type RoomRecord, takesPart } from '../../rooms/index.ts';
 import { canReadSec, readersOf, type SectionRecord, secById, secKeyRoom } from '../../sections/index.ts';
@@ -18,11 +18,14 @@ import { isRenewal } from './key-requests.ts';
 
 const MAX_MISSING = 5000;
 
-/** Epochs open one by one. Keys of made-up ones would only swell what their receivers have to fetch. */
+/** Whether the room has had this epoch. Devices fetch all keys that they are given, useless ones as well. */
 const isOpened = (epoch: string, current: number): boolean =>
   /^[1-9]\d{0,14}$/.test(epoch) && Number(epoch) <= current;
 
-/** For newcomers of a public channel, who may come while no manager is online. False for other rooms: their keys are secret. */
+/**
+ * Keeps the keys of a public channel, for newcomers who come while no admin is online. False for other rooms: no server may
+ * know their keys.
+ */
 export function keepSecrets(store: RoomOpNeeds['store'], room: RoomRecord, secrets: unknown): boolean {
   if (room.type !== 'channel' || room.privacy !== 'public') return false;
   for (const [epoch, key] of Object.entries(fieldsOf(secrets)))
@@ -31,11 +34,11 @@ export function keepSecrets(store: RoomOpNeeds['store'], room: RoomRecord, secre
   return true;
 }
 
-/** What has a key of its own: the room, or with `sec` a closed section of it. */
+/** What has a key of its own: the whole room, or a closed section of it. */
 interface Circle {
   readonly sec?: string;
   readonly keyed: Pick<RoomRecord, 'keyEpoch' | 'keyStale' | 'renewedAt'>;
-  /** Whether the caller hands out keys and changes a stale one, as owner and admins always do. */
+  /** Whether the caller may hand out keys and change a stale one. Owner and admins always may. */
   readonly helps: boolean;
   readonly maxGrants: number;
 }
@@ -77,16 +80,16 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { sec, keyRoom, epoch: current, isManager, helps, maxGrants } = open(context);
       if (!isManager && !helps) return refuse(403, 'Раздавать ключи канала может владелец или админ');
       const readers = new Set(sec || !isManager ? readersOf(room, sec) : []);
-      // An owner who is about to hand the room over gives a section's keys to the next one.
+      // An owner who hands the room over first gives the next owner the keys of sections.
       const mayReceive = (user: string) =>
         readers.has(user) || (sec ? room.owner === me && takesPart(room, user) : isManager);
       const receivers: string[] = [];
-      // What can't be used is passed over: one bad entry must not hold up the others.
+      // Grants that can't be used are left out, so that one of them doesn't hold up the others.
       for (const { userId, wrapped, ...grant } of listOf(params.grants).slice(0, maxGrants).map(fieldsOf)) {
         const epoch = asText(grant.epoch);
         if (typeof wrapped !== 'string' || !wrapped || wrapped.length > MAX_WRAPPED_KEY) continue;
         if (!isUserId(userId) || !isOpened(epoch, current) || !mayReceive(userId)) continue;
-        // Any participant could otherwise put a useless key in the place of one that is there.
+        // Participants only add keys: one of them could otherwise replace a good key by a useless one.
         const mayReplace = userId === me || isManager;
         store.grantChannelKeys(keyRoom, userId, [{ epoch, wrapped }], { by: me, mayReplace });
         receivers.push(userId);
@@ -101,7 +104,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { room, params, save } = context;
       const { sec, keyed, epoch, isManager, helps } = open(context);
       const mayChange = isManager || (helps && keyed.keyStale);
-      // Two saw the stale key at once: the second uses the epoch that the first has opened.
+      // Somebody else has just changed the key. The caller uses that one.
       const isLate = params.expect != null && Number(params.expect) !== epoch;
       if (isLate && (sec ? mayChange : helps && !isManager)) return ok({ ok: true, epoch, already: true });
       if (!mayChange) {

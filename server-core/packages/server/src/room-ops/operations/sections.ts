@@ -13,7 +13,7 @@ import { change, content, fromModel, ok, type RoomOpContext, type RoomOps, refus
 import { tellHomes } from './deletion-notice.ts';
 import { takeBelow } from './journal-delete.ts';
 
-/** What decides about others: a section's owner changes everything but this. */
+/** A section's owner changes everything but these. */
 const MANAGERS_ONLY = ['rule', 'owners', 'parentId'];
 
 const NOT_ALLOWED = refuse(403, 'Подпапками управляют владелец и админы');
@@ -26,7 +26,7 @@ export const sectionOps: RoomOps = (needs) => {
   const { store, now } = needs;
   const saved = ({ save }: RoomOpContext, reply: object = {}) => ok({ ok: true, ...reply, room: save() });
 
-  /** Posts become stubs that keep their numbers. Clients learn from the room's new view that the sections are gone. */
+  /** The posts of deleted sections become stubs that keep their numbers. */
   function removed(context: RoomOpContext, deleted: string[]) {
     const { room, me } = context;
     const posts = store.deleteChannelPostsBySec(room.id, deleted);

@@ -1,4 +1,4 @@
-/** Reads whom an operation is about. */
+/** Reads which user an operation is about. */
 import { isUserId } from '@tarvesk/wire';
 import { Refusal } from '../context.ts';
 
