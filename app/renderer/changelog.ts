@@ -1,4 +1,4 @@
-/** Where it stands what is new: on the mirror that the operator can reach. */
+/** The address of the page that says what is new. Some operators reach only one of the mirrors. */
 import { RU_TIMEZONES } from '@tarvesk/client/update-hosts';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 

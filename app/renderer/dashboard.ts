@@ -31,7 +31,7 @@ function wireControls(): void {
     target.classList.remove('corrected');
     target.ariaInvalid = null;
   });
-  // The wheel scrolls: over a number field it would change the number.
+  // The mouse wheel would change a number in a focused field.
   at('settings').addEventListener(
     'wheel',
     () => {
@@ -45,7 +45,7 @@ function wireControls(): void {
     const lang = field('cLang').value;
     relocalize(lang);
     tksrv.setConfig({ lang }).catch(() => {
-      // The page is in that language all the same.
+      // The page changes its language also when it can't be saved.
     });
   });
   wireUpdates();
@@ -56,7 +56,7 @@ async function init(): Promise<void> {
   const settings = await tksrv.getConfig();
   relocalize(settings.lang);
   fillConfig(settings);
-  // First, or an error that comes in between would never be seen.
+  // Comes first, or an error that comes now would never be seen.
   tksrv.onStatus(renderStatus);
   renderStatus(await tksrv.getStatus());
   tksrv.onLog(addLine);

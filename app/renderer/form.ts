@@ -6,7 +6,7 @@ import { at, button, field, tksrv, write } from './page.ts';
 
 const SAVED_MS = 1500;
 
-/** Each bears the name of its setting. */
+/** The fields of the form. Each has the name of its setting. */
 const fields = () => [...document.querySelectorAll<HTMLInputElement>('#settings [name]')];
 
 function addRetention(name: string): void {
@@ -23,12 +23,12 @@ export function matchNodesField(): void {
   field('cNodes').disabled = !field('cFederation').checked;
 }
 
-/** The one in force. */
+/** The period in force. */
 let retention = 'forever';
 
 export function fillConfig(settings: PageSettings): void {
   retention = settings.retention || 'forever';
-  // One that the file names, such as "45d", must not turn into another with the next saving.
+  // The file may name a period that isn't in the list, such as "45d". Saving must not change it.
   if (!document.querySelector(`#cRetention [value="${CSS.escape(retention)}"]`)) addRetention(retention);
   const shown: Record<string, unknown> = { ...settings, retention };
   for (const element of fields()) {
@@ -39,7 +39,7 @@ export function fillConfig(settings: PageSettings): void {
   matchNodesField();
 }
 
-/** Whichever signs and blanks stand between the items of a list. */
+/** The items of a list, whatever stands between them. */
 const itemsIn = ({ value }: HTMLInputElement): string =>
   value
     .toLowerCase()
@@ -48,8 +48,8 @@ const itemsIn = ({ value }: HTMLInputElement): string =>
     .join();
 
 /**
- * Shows what is in force, marks where that is something else than was typed, and gives what was not taken. To the domains
- * the former one is added, whatever is typed there.
+ * Shows the settings in force, and marks fields in which something else was typed. Gives the texts that were not taken. The
+ * former domain may be added to the domains: that is no refusal.
  */
 function fillCorrected(settings: PageSettings): string[] {
   const typed = fields().map((element) => [element, itemsIn(element), element.value.trim()] as const);
@@ -66,7 +66,7 @@ function fillCorrected(settings: PageSettings): string[] {
   return refused;
 }
 
-/** Messages that had longer may be gone for good once it is saved. */
+/** Asks the operator first: older messages may be gone for good once it is saved. */
 function mayShorten(): boolean {
   const period = field('cRetention').value;
   const isShorter = secondsOf(period) < secondsOf(retention);
@@ -75,7 +75,7 @@ function mayShorten(): boolean {
 
 let hiding: number | undefined;
 
-/** A success goes by itself, a failure when something else is typed. */
+/** The text of a success goes by itself, that of a failure when something is typed. */
 function tell(text: string, isGood: boolean): void {
   write('saved', text);
   at('saved').className = isGood ? 'shown' : 'shown bad';

@@ -6,7 +6,7 @@ const NEAR_PX = 20;
 
 export function addLine(line: string): void {
   const panel = at('log');
-  // Whoever has scrolled up is reading.
+  // The log follows only while its end is in sight: somebody who has scrolled up is reading.
   const isAtEnd = panel.scrollHeight - panel.clientHeight - panel.scrollTop < NEAR_PX;
   panel.append(`${line}\n`);
   if (panel.childNodes.length > MOST_LINES) panel.firstChild?.remove();

@@ -61,7 +61,7 @@ export function renderStatus(status: Status): void {
   write('stData', status.dataDir || '—');
 }
 
-/** In the page's present language. */
+/** Shows the last state again, after a change of the language. */
 export function renderLastStatus(): void {
   if (lastStatus) renderStatus(lastStatus);
 }

@@ -7,7 +7,7 @@ import { at, button, tksrv, write } from './page.ts';
 const { t } = I18N;
 const MOST_NOTES = 160;
 
-/** Why the last check found nothing, if it couldn't look. */
+/** The last check couldn't look for updates. */
 let unfinished = false;
 
 function briefNotes(notes: string): string {
@@ -45,7 +45,7 @@ export function applyUpd(notice: UpdateNotice): void {
   if (kind === 'ready') button('btnUpdCheck').hidden = true;
 }
 
-/** A window that was closed and opened again has missed the notices, and a ready update isn't announced twice. */
+/** Shows what a window that was closed has missed. A ready update isn't announced twice. */
 export async function catchUp(): Promise<void> {
   const { state, info, percent } = await tksrv.updateState();
   if (info && (state === 'ready' || state === 'downloading'))

@@ -6,12 +6,12 @@ import { startApplication } from './application.ts';
 const shell = createElectronShell();
 const file = (path: string): string => fileURLToPath(new URL(`../${path}`, import.meta.url));
 
-// Not awaited here: Electron becomes ready only once this module has run to its end.
+// Electron becomes ready only once this module has run to its end, so nobody waits here.
 startApplication(shell, {
   page: file('page/index.html'),
   preload: file('page/preload.cjs'),
   images: file('build'),
-  // The homeserver runs in the very Node that it is tested with, not in the one inside the window's program.
+  // The homeserver runs in the Node that it was tested with, not in Electron's.
   node: file(process.platform === 'win32' ? 'node/node.exe' : 'node/node'),
   runner: file('src/runner/server-run.js'),
 }).catch((error: unknown) => {

@@ -1,4 +1,4 @@
-/** The application's own reasons, which come in Russian, for a page in English. Others are shown as they are. */
+/** English texts for the application's reasons, which come in Russian. Others are shown as they are. */
 const ENGLISH: readonly (readonly [cause: RegExp, text: string])[] = [
   [/^порт (.+) занят другой программой или запрещён$/, 'port $1 is in use by another program, or forbidden'],
   [/^Папка данных (.+) занята другим процессом$/, 'another program uses the data folder $1'],

@@ -11,13 +11,13 @@ let current = 'en';
 const textOf = (key: string): string => TABLES[current]?.[key] ?? TABLES.en?.[key] ?? key;
 
 function t(key: Key, vars: Readonly<Record<string, unknown>> = {}): string {
-  // In one pass: a value may look like a placeholder itself.
+  // All at once: a value may look like a placeholder.
   return textOf(key).replace(/\{(\w+)\}/g, (place, name) => (name in vars ? String(vars[name]) : place));
 }
 
 export const I18N = {
   t,
-  /** A reason that the application gives. */
+  /** The text for a reason that the application gives. */
   cause: (text: string): string => (current === 'en' ? inEnglish(text) : text),
   lang: (): string => current,
 

@@ -1,4 +1,4 @@
-/** Runs before the page, apart from it, and leaves it one object to reach the application by. */
+/** Runs before the page, and gives it one object by which it reaches the application. */
 import { contextBridge, type IpcRendererEvent, ipcRenderer } from 'electron';
 import { NOTICES, REQUESTS } from './channels.ts';
 

@@ -9,7 +9,7 @@ export type UpdateAnswer = { readonly current: string; readonly latest: string }
   | { readonly isNewer: false }
 );
 
-/** What is in force now, and why the change is not, if it couldn't be saved. */
+/** The settings in force, and the reason when a change couldn't be saved. */
 export interface Saved {
   readonly settings: PageSettings;
   readonly notSaved: string | null;
@@ -17,7 +17,7 @@ export interface Saved {
 
 export interface Requests {
   getConfig(): PageSettings;
-  /** What the page holds, as text; each setting takes only what suits it. */
+  /** Takes the fields of the page as texts. */
   setConfig(patch: object): Promise<Saved>;
   getStatus(): Status;
   getLog(): readonly string[];
@@ -40,6 +40,6 @@ export type Bridge = {
     ...given: Parameters<Requests[R]>
   ) => Promise<Awaited<ReturnType<Requests[R]>>>;
 } & {
-  /** Returns what ends the subscription. */
+  /** Returns a function that ends the subscription. */
   readonly [N in keyof Notices]: (heard: (notice: Notices[N]) => void) => () => void;
 };

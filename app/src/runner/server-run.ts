@@ -25,7 +25,7 @@ async function end(): Promise<void> {
   if (ending) return;
   ending = true;
   clearInterval(report);
-  // The application takes it as the sign that this process is ending by itself.
+  // The closed channel tells the application that this process is ending.
   if (process.connected) process.disconnect();
   const closed = server?.closed;
   try {
@@ -54,7 +54,7 @@ process.on('unhandledRejection', (reason) => console.error('[app] unhandledRejec
 const status = () => (server ? snapshot(server) : ({ running: false } as const));
 
 if (process.send) {
-  // Without the application nobody could end it, and the next start would find port and data taken.
+  // Without the application nobody could end this process, and the next start would find its port taken.
   process.on('disconnect', () => void end());
   process.on('message', (message: unknown) => {
     const { cmd } = Object(message);

@@ -1,4 +1,4 @@
-/** The homeserver's state at one moment. It is looked at while the server works, so no part of it may fail the whole. */
+/** Tells the homeserver's state. A part that can't be read now must not hold up the others. */
 import type { HomeserverHandle } from '@tarvesk/server';
 
 export type StatusSnapshot = Readonly<ReturnType<typeof snapshot>>;
@@ -30,12 +30,12 @@ export function snapshot(server: HomeserverHandle) {
     federation: Boolean(server.ddfed),
     storageBytes: readOr(0, () => server.storage.totalBytes()),
     storageMaxBytes: cfg.storageMaxBytes ?? 0,
-    /** It serves, but the operator has to do something. */
+    /** What the operator has to do, although the server works. */
     warnings: readOr<string[]>([], () => server.condition.warnings()),
     /** Why the server can't do its work. */
     problem: readOr<string | null>(null, () => server.condition.problem()),
     users: readOr(0, () => server.store.countAccounts()),
-    /** Since the process started. */
+    /** Counted from the start of the process. */
     uptimeMs: Math.round(process.uptime() * 1000),
     cluster: readOr<ClusterStatus>({ enabled: false }, () => server.cluster.status()),
   };

@@ -7,12 +7,12 @@ import { OVERRIDES } from './messages.ts';
 
 const AGAIN_MS = 1000;
 /**
- * What a process that is just ending leaves behind in a moment. A killed application's homeserver needs some seconds on a busy
- * computer, and holds the data folder until then; another program keeps its port, and the operator soon wants to know.
+ * How long port and data folder may be taken at the start. The homeserver of an application that was killed holds the folder
+ * for some seconds. A port belongs to another program, and the operator wants to know soon.
  */
 const PATIENCE_MS: Readonly<Record<string, number>> = { DATA_FOLDER_IN_USE: 8000, NO_PORT: 2000 };
 
-/** Started without any, as by hand, the homeserver has its own. */
+/** Takes the operator's settings. There are none when somebody starts the homeserver by hand. */
 export function takeOverrides(env: NodeJS.ProcessEnv): Partial<Overrides> {
   const text = env[OVERRIDES];
   delete env[OVERRIDES];
@@ -20,7 +20,7 @@ export function takeOverrides(env: NodeJS.ProcessEnv): Partial<Overrides> {
   try {
     return JSON.parse(text);
   } catch (error) {
-    // Its own settings would open other ports and keep accounts in memory only.
+    // With other settings the homeserver would open other ports, and keep its accounts in memory only.
     throw new AppError(`настройки сервера не читаются: ${errorMessage(error)}`);
   }
 }
@@ -35,7 +35,7 @@ async function open(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
 }
 
 export async function startServer(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
-  /** By what is missing: when that was seen first. */
+  /** When each obstacle was first met. */
   const since = new Map<string, number>();
   for (;;) {
     try {

@@ -1,4 +1,4 @@
-/** What the homeserver is started with. A key that stands here replaces the homeserver's own, so some must be absent. */
+/** The options with which the homeserver starts. They replace its own, so some keys must be absent. */
 import { join } from 'node:path';
 import { GIB } from '@tarvesk/basics';
 import type { createServer } from '@tarvesk/server';
@@ -37,7 +37,7 @@ export function buildOverrides(settings: Settings, dataDir: string) {
   const domain = domainOf(settings);
   return {
     domain,
-    // Also without further ones: those of all accounts would count, and one may have moved to a homeserver of its own.
+    // Always given: else the homeserver would serve the domains of all its accounts, one of which may have moved.
     domains: [domain, ...listOf(settings.domains)].map((name) => name.toLowerCase()),
     port: settings.port,
     ports: [settings.port],

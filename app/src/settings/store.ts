@@ -1,4 +1,4 @@
-/** The settings file. Beside it stays its last state, since a lost one would cost the operator his domain and administrators. */
+/** The settings file, and beside it the one before. It is used when the file is damaged, as by a typing error. */
 import { mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
@@ -14,10 +14,10 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   } catch {
-    // The homeserver says what is wrong with it.
+    // The homeserver tells the operator what is wrong with the folder.
   }
 
-  /** Null when there is none; one that can't be understood is put aside. */
+  /** Null when there is no file. One that can't be read is renamed. */
   function read(path: string): Fields | null {
     let problem: string;
     try {
@@ -38,7 +38,7 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
     return null;
   }
 
-  /** Gives the reason when they aren't on the disk: then the former ones stay in force. */
+  /** Gives the reason when the settings can't be saved. Then the former ones stay in force. */
   function save(settings: Settings): string | null {
     try {
       const text = readIfPresent(file);
@@ -52,7 +52,7 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
   }
 
   return {
-    /** Of the homeserver. */
+    /** The homeserver's folder. */
     dataDir,
     save,
 

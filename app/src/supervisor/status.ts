@@ -1,4 +1,4 @@
-/** What the page is shown: the operator's settings, over what the homeserver last said. */
+/** The state that the page shows: the operator's settings, and what the homeserver last said. */
 import type { StatusSnapshot } from '../runner/snapshot.ts';
 import type { PageSettings } from '../settings/settings.ts';
 
@@ -13,13 +13,13 @@ export type Status =
   | (StatusBase & { readonly running: false; readonly error?: string });
 
 export interface ServerState {
-  /** A process serves, or is on its way to. */
+  /** The homeserver's process runs, or is starting. */
   readonly alive: boolean;
   readonly error: string | null;
   readonly snapshot: StatusSnapshot | null;
 }
 
-/** Online is a server that takes messages. */
+/** "Online" means that the server takes messages. */
 export function lookOf({ alive, error, snapshot }: ServerState): 'online' | 'starting' | 'stopped' | 'error' {
   if (error || snapshot?.problem) return 'error';
   if (!alive) return 'stopped';

@@ -8,14 +8,14 @@ import type { ServerState } from './status.ts';
 
 const STOP_MS = 800;
 const RESTART_MS = 1200;
-/** For one that has said that it is ending, and still finishes its work. */
+/** For a homeserver that has said that it is ending, and finishes its work. */
 const ORDERLY_END_MS = 3000;
 const PAUSE_MS = 300;
 const TICK_MS = 1000;
 const SILENT_TICKS = 10;
-/** Whoever has served and stands still for so long won't come back by itself. */
+/** A homeserver that has stood still for so long is ended, and started again. */
 const STUCK_TICKS = 300;
-/** After a crash; each further one within an hour doubles it. */
+/** The pause after a crash. Each further crash within an hour doubles it. */
 const AGAIN_MS = 5000;
 const MOST_AGAIN_MS = 600_000;
 const ANSWER_MS = 1000;
@@ -24,7 +24,7 @@ export interface SupervisorNeeds {
   /** Starts the homeserver's process with the settings of this moment. */
   readonly fork: () => ChildProcess;
   readonly log: (line: string) => void;
-  /** The state is another one now. */
+  /** Called after each change of the state. */
   readonly changed: () => void;
 }
 
@@ -33,9 +33,9 @@ export type Supervisor = ReturnType<typeof createSupervisor>;
 interface Runner {
   readonly process: ChildProcess;
   readonly ended: Promise<void>;
-  /** Its end was asked for. */
+  /** Set once the process was asked to end: it is killed when this runs out. */
   killer?: NodeJS.Timeout;
-  /** What was asked for after its end; nothing, and it has crashed. */
+  /** What follows its end. Nothing was asked for after a crash. */
   next?: 'start' | 'rest';
   silentTicks: number;
 }
@@ -47,7 +47,7 @@ function reportOf(message: Exclude<RunnerMessage, { type: 'fatal' }>) {
 }
 
 export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
-  /** Also one that is still ending. */
+  /** The homeserver's process, also while it is ending. */
   let runner: Runner | null = null;
   let error: string | null = null;
   let snapshot: StatusSnapshot | null = null;
@@ -67,7 +67,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     } else {
       const status = reportOf(message);
       snapshot = status.running ? status : null;
-      // One that could not start says so, and then reports once more until it has ended.
+      // A homeserver that could not start reports once more before it ends. Its reason has to stay.
       if (snapshot) error = null;
     }
     changed();
@@ -83,7 +83,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       const reason = `процесс завершился (${how})`;
       fail(reason, `✗ ${reason}`);
     }
-    // One that has never served would fail again.
+    // A homeserver that has never served would only fail again.
     if (snapshot || crashes > 0) startAgain(snapshot?.uptimeMs ?? 0);
     snapshot = null;
     changed();
@@ -102,7 +102,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     if (runner) {
       runner.next = 'start';
       end(runner, RESTART_MS);
-      // Nobody reaches it any more, and the next one may find its port taken.
+      // The old homeserver serves nobody any more, and the new one may not start.
       snapshot = null;
       changed();
       return;
@@ -133,7 +133,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       if (!started.killer && ['ready', 'status', 'fatal'].includes(Object(message).type)) heard(message);
     });
     process.on('error', (cause) => {
-      // Others say that a message or a signal didn't reach it: then it is ending.
+      // The process runs: only a message or a signal didn't reach it, since it is ending.
       if (process.pid !== undefined) return;
       resolve();
       notStarted(cause);
@@ -145,7 +145,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     return started;
   }
 
-  /** Its own ticks: while the computer sleeps, nobody is silent. */
+  /** Counts ticks and no time: while the computer sleeps, the homeserver isn't silent. */
   setInterval(() => {
     if (!runner || runner.killer) return;
     runner.silentTicks++;
@@ -170,7 +170,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     if (process.connected) process.send(request, () => {});
   }
 
-  /** What the server says at this moment; null when it serves nobody, or doesn't answer. */
+  /** Asks the homeserver for its state now. Null when it doesn't answer. */
   async function ask(): Promise<StatusSnapshot | null> {
     const asked = runner?.process;
     if (!asked?.connected) return null;
@@ -197,7 +197,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     ask,
     startServer,
     restartServer() {
-      // Whoever asks for it may have removed the cause.
+      // The operator may have removed the cause of the crashes.
       crashes = 0;
       log('Перезапуск сервера…');
       startServer();

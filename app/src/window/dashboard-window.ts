@@ -40,7 +40,7 @@ export function createDashboardWindow(needs: WindowNeeds) {
       if (window.isDestroyed()) window = create(true);
       else window.show();
     },
-    /** Nobody hears it while there is no window: the page asks when it loads. */
+    /** A closed window hears nothing: the page asks when it loads. */
     tell<N extends keyof Notices>(channel: (typeof NOTICES)[N], notice: Notices[N]) {
       if (!window.isDestroyed()) window.send(channel, notice);
     },

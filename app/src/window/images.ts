@@ -1,4 +1,4 @@
-/** Which picture suits the tray of each system. */
+/** Finds the picture that suits the tray of each system. */
 import { join } from 'node:path';
 import type { DesktopShell, TrayImage } from '@tarvesk/desktop-shell';
 

@@ -10,14 +10,14 @@ export function buildTray(shell: DesktopShell, images: string, menu: () => MenuI
   function refresh(): void {
     const items = menu();
     const texts = JSON.stringify(items);
-    // A menu that is replaced while it is open closes under the pointer.
+    // Setting the same menu again would close it under the pointer.
     if (texts === shown) return;
     shown = texts;
     tray?.setMenu(items);
   }
   refresh();
   tray?.onClick(open);
-  /** Where the system has no tray, the window is the only way in. */
+  /** False where the system has no tray. */
   return { exists: tray !== null, refresh };
 }
 

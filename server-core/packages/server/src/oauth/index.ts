@@ -45,10 +45,10 @@ export function createOAuth(needs: OAuthNeeds) {
       ...(names.isProvider ? providerRoutes({ ...shared, ...loginStart, ...loginResult, operations }) : []),
       ...homeRoutes({ ...shared, home, askProvider }),
     ],
-    /** Removes what has had its time. */
+    /** Removes logins, codes and tokens that are over. */
     prune() {
       for (const kind of ['req', 'code', 'pend']) store.oauthPrune(kind, HOUR_MS);
-      // An access token is written once, so its age tells its end.
+      // Access tokens are written once and last equally long.
       store.oauthPrune('atok', ACCESS_TTL * 1000);
     },
   };

@@ -1,7 +1,7 @@
 /** What provider and home server tell each other about a login. */
 import type { PassedProfile, Pending } from './records.ts';
 
-/** A login that waits for an answer, as the provider announces it. */
+/** A login that the provider asks the user's own server to confirm. */
 export interface LoginRequestEvent extends Pending {
   user: string;
 }
@@ -18,7 +18,7 @@ export interface LoginResult {
   assertion: string | null;
 }
 
-/** Beyond this a login is begun anew on the site. */
+/** How long a person has to confirm a login. After that it has to be begun anew on the site. */
 export const OAUTH_REQ_TTL = 120_000;
 export const ANSWER_MS = 10_000;
 

@@ -23,11 +23,11 @@ export interface ProviderNames {
   /** Whether this server is the network's sign-in provider. */
   readonly isProvider: boolean;
   readonly providerDomain: string;
-  /** The provider's web address, as websites know it; empty where no provider is known. */
+  /** The address by which websites know the provider. Empty where none is set. */
   readonly issuer: string;
 }
 
-/** What its parts use; each takes apart what it needs. */
+/** What the parts of signing in use. Each takes what it needs. */
 export interface OAuthParts extends OAuthNeeds, ProviderNames {
   readonly tables: Tables;
   readonly paces: LoginPaces;

@@ -1,4 +1,4 @@
-/** Random names and secrets, and the form in which secrets are kept. */
+/** Makes random names and secrets. */
 import { createHash, randomBytes } from 'node:crypto';
 
 export const b64u = (data: string | Uint8Array): string => Buffer.from(data).toString('base64url');
@@ -7,5 +7,5 @@ export const rnd = (bytes: number): string => randomBytes(bytes).toString('base6
 
 export const sha256 = (text: string): Buffer => createHash('sha256').update(text).digest();
 
-/** A secret itself is never stored. */
+/** The form in which the database keeps a secret. */
 export const sha = (text: string): string => sha256(text).toString('hex');

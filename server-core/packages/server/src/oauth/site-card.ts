@@ -1,4 +1,4 @@
-/** What a user sees of a site that asks for a login. */
+/** What the user's devices show of a site that asks for a login. */
 import { asText, fieldsOf } from '@tarvesk/wire';
 import type { Kept, Site } from './records.ts';
 
@@ -16,7 +16,9 @@ export interface SiteCard {
   test: boolean;
 }
 
-/** Websites put it into their pages: it must need no request, run nothing, and end where it seems to. */
+/**
+ * Takes only a plain picture, written out: websites put it into their pages, where anything else could load or run something.
+ */
 const pictureOf = (value: unknown, maxLength: number): string | null =>
   typeof value === 'string' && value.length < maxLength && PICTURE.test(value) ? value : null;
 
@@ -32,7 +34,7 @@ export const clientCard = (id: string, site: Kept<Site>): SiteCard => ({
   test: site.test,
 });
 
-/** Another server's card, within the limits of our own. */
+/** Reads the card that another server sent. */
 export function readCard(value: unknown): SiteCard {
   const { client_id, name, domain, owner, logo, test } = fieldsOf(value);
   return {

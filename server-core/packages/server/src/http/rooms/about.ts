@@ -1,4 +1,4 @@
-/** The link into a room, and whom its messages reach. */
+/** Routes for the link into a room, and for the report on whom its messages reach. */
 import { asText, fieldsOf, mayPassLater } from '@tarvesk/wire';
 import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import { shareLink } from '../messages/share-links.ts';
@@ -7,7 +7,7 @@ import { get, type Routes, refuse, toReply } from '../route.ts';
 const MAX_LINK_NAME = 80;
 
 export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
-  /** A room of another server is asked for there. */
+  /** Reads name and type of the room, here or at its home. */
   async function look(me: string, roomId: string): Promise<Pick<RoomRecord, 'name' | 'type'> | null> {
     const room = store.getRoom(roomId);
     if (room) return room;
@@ -24,13 +24,14 @@ export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
       if (!room) return refuse(404, 'Комната не найдена');
       const plainId = splitJoin(roomId).roomId;
       const shared = await rooms.clientRoomOp('share', me, { roomId: plainId });
-      // Without the token the link lets nobody into a private room.
+      // The room's home gave no answer. A link without its token would let nobody in.
       if (mayPassLater(shared)) return toReply(shared);
-      // Null for a public room, and for members who may not invite. They send it on: another server's words in it would be theirs.
+      // There is no token for public rooms, and none for members who may not invite. Only a token is taken from another
+      // server's answer, since the user sends the link on.
       const { joinToken } = splitJoin(`${plainId}~${fieldsOf(shared.data).joinToken}`);
       const name = displayRoomName(room);
       const jid = joinToken ? `${plainId}~${joinToken}` : plainId;
-      // Cut in the middle of a character, a name could not be encoded.
+      // The cut may go through a character, which could not be encoded.
       const shown = encodeURIComponent(name.slice(0, MAX_LINK_NAME).toWellFormed());
       const deepLink = `tarvesk://join/${jid}?n=${shown}`;
       return {

@@ -1,8 +1,8 @@
-/** Comments on posts, and the sections and password lock of a room: a few paths for many operations. */
+/** Routes for comments, sections and the password of a group. Each path serves many operations. */
 import { asText, type Fields } from '@tarvesk/wire';
 import { get, grouped, post, type Routes, refuse, toReply } from '../route.ts';
 
-/** Muting a section has a path of its own. */
+/** Operations that one path takes by their names. `sec-off` has a path of its own. */
 const BRANCH_OP = /^(sec-(?!off$)|lock-|channel-move$)/;
 const COMMENT_OPS = ['post', 'edit', 'delete', 'counts'];
 
@@ -21,7 +21,7 @@ export const branchRoutes: Routes = ({ rooms }) => {
         run(`comment-${name}`, userId, await body()),
       ),
     ),
-    // A path of its own and what lies under it are looked up apart.
+    // A wildcard matches only what lies below its path.
     ...['rooms/comments', 'rooms/comments/*'].map((path) => post(path, 'user', () => UNKNOWN)),
   ];
 

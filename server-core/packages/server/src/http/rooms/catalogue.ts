@@ -1,4 +1,4 @@
-/** A user's rooms and direct chats, which of them have something new, and the search for public rooms. */
+/** Routes for a user's rooms and chats, for what is new in them, and for the search of public rooms. */
 import { get, post, type Routes, toReply } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 

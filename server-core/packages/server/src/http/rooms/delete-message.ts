@@ -1,4 +1,4 @@
-/** Where a user deletes a message for everyone. */
+/** The route by which a user deletes a message for everyone. */
 import { asText, type Fields } from '@tarvesk/wire';
 import { NO_MESSAGE } from '../../room-ops/index.ts';
 import type { Services } from '../../services.ts';

@@ -5,10 +5,10 @@ import { Reply } from '../../http/route.ts';
 import { ANSWER_MS } from '../login-events.ts';
 import type { OAuthNeeds, ProviderNames } from '../needs.ts';
 
-/** What users of all homeservers ask of the provider, by the names of its routes. */
+/** What users of all homeservers ask of the provider, by the names of the routes. */
 export type ProviderOps = Readonly<Record<string, (user: string, body: Fields) => object>>;
 
-/** `silent` is what the user reads when no answer comes. `own` are used where this same server is the provider. */
+/** `silent` is the text for the user when no answer comes. `own` is used where this server is the provider itself. */
 export const createAskProvider =
   ({ federation, isProvider, providerDomain }: OAuthNeeds & ProviderNames, own: ProviderOps) =>
   async (
@@ -21,7 +21,7 @@ export const createAskProvider =
   ): Promise<Reply> => {
     const act = isProvider && provider === providerDomain ? own[route] : undefined;
     if (act) return new Reply(200, act(user, { ...body }));
-    // Servers may speak for their own users only.
+    // The provider believes a homeserver about its own users only.
     const signed = { ...body, from: user };
     const answer = await federation.federationAsk(provider, FEDERATION + route, signed, timeoutMs, user);
     if (!answer) throw new AppError(silent, { status: 502 });

@@ -1,4 +1,4 @@
-/** The home server's word, for anyone who wants to check it, that its own user agreed to a login. */
+/** A signed statement that a user of this server agreed to a login. Websites can check it. */
 import type { OAuthNeeds } from '../needs.ts';
 import type { Pending } from '../records.ts';
 import { b64u } from '../secrets.ts';

@@ -19,7 +19,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
   const { tables, rules, store, delivery, paces, notifyLogin, askProvider, now } = needs;
   const { pending } = tables;
 
-  /** Takes only what belongs to a request, within limits: another server wrote it, in a request or in an answer. */
+  /** Reads a login request that another server wrote. Only the known fields are taken, and cut to size. */
   function readEvent(event: Fields): Pending {
     assertShortTexts(event);
     return {
@@ -28,18 +28,18 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       client: readCard(event.client),
       scopes: listOf(event.scopes).slice(0, MAX_SCOPES).map(asText),
       options: listOf(event.options).slice(0, MAX_OPTIONS).map(Number),
-      // By this server's clock: by that of the provider it might be over already, or never end.
+      // The provider's clock may be wrong: the request could be over at once, or never.
       expiresAt: now() + OAUTH_REQ_TTL,
       qr: Boolean(event.qr),
     };
   }
 
-  /** The network's own provider bounds those who ask in a user's name; any other server may call itself one. */
+  /** Stores the request. The network's own provider bounds its requests itself; any other server may call itself a provider. */
   function keep(user: string, request: Pending): void {
     const { provider, reqId } = request;
     if (provider !== needs.providerDomain && !paces.mayPrompt(user, senderOf(provider)))
       throw new AppError(TOO_MANY_LOGINS, { status: 403, code: 'too-many' });
-    // All that the user has are read at once, and pictures are large.
+    // Old ones go first: devices are shown all requests at once, with their pictures.
     store.oauthPrune('pend', OAUTH_REQ_TTL, user);
     pending.put(pendingKey(provider, reqId), request, user);
   }
@@ -53,7 +53,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
   }
 
   return {
-    /** Throws when the user cannot or will not be asked. */
+    /** Asks the user's devices. Throws when there is no such user, or when he wants no such requests. */
     receiveLoginRequest(event: Fields): void {
       const user = asText(event.user);
       if (!rules.isLocal(user)) throw new AppError('Не наш пользователь', { status: 403 });
@@ -84,9 +84,9 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
           status: 404,
           code: 'expired',
         });
-      // One answer, whatever becomes of it: two devices may answer at once.
+      // Two devices may answer at once. Only the first answer counts.
       pending.remove(key);
-      // A device that connects now must not ask once more.
+      // A device that connects later must not show the request again.
       store.forgetLogin(user, request.provider, request.reqId);
       if (now() > request.expiresAt)
         throw new AppError('Время на подтверждение вышло', { status: 410, code: 'expired' });
@@ -105,14 +105,14 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       return askProvider(request.provider, 'oauth-login-result', user, result, silent);
     },
 
-    /** The app has read the code of a login page. */
+    /** The user's app has scanned the QR code of a login page. */
     async claim(user: string, body: Fields): Promise<Reply> {
       const provider = asText(body.provider).toLowerCase();
       const [reqId, nonce] = [asText(body.reqId), asText(body.nonce)];
       const asked = { reqId, nonce, user };
       const reply = await askProvider(provider, 'oauth-login-claim', user, asked, 'Сервер входа недоступен');
       if (reply.status !== 200) return reply;
-      // The app answers the login that it is shown, and another one may be waiting for this user's number.
+      // Named as the app has asked for it: the provider could otherwise have the user answer another login.
       const request = { ...readEvent(fieldsOf(reply.body)), provider, reqId };
       keep(user, request);
       return new Reply(200, { ...request, user });

@@ -1,4 +1,4 @@
-/** What apps of this server's users, and the providers of websites, reach on every homeserver. */
+/** Routes of every homeserver: for its users' apps, and for providers. */
 import { any, fedPost, get, post, type Route, refuse } from '../../http/route.ts';
 import type { ProviderNames } from '../needs.ts';
 import type { AskProvider } from './ask-provider.ts';

@@ -1,4 +1,4 @@
-/** What the provider's administrators may do about sites. */
+/** Administrators of the provider list the sites, and block them. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { OAuthParts } from '../needs.ts';

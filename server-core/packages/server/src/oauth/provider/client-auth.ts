@@ -1,4 +1,4 @@
-/** Which site is speaking, and whether it really is that site. */
+/** Finds out which site sends a request, and checks its secret. */
 import type { IncomingMessage } from 'node:http';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import type { Kept, Site, Tables } from '../records.ts';
@@ -13,7 +13,7 @@ export interface Caller {
 const WRONG = { refused: 'Неверный client_id или секрет' };
 const BASIC = 'Basic ';
 
-/** The credentials of the header stand before those of the form. */
+/** Reads name and secret of the site. Those in the header count before those in the form. */
 function credentials(request: IncomingMessage, form: Form): [id: string, secret: string] {
   const { authorization = '' } = request.headers;
   if (authorization.startsWith(BASIC)) {
@@ -22,7 +22,7 @@ function credentials(request: IncomingMessage, form: Form): [id: string, secret:
       const [id = '', secret = ''] = text.split(':').map(decodeURIComponent);
       return [id, secret];
     } catch {
-      // Not encoded as agreed: the form may still hold them.
+      // The header can't be read. The form may still have them.
     }
   }
   return [form.client_id ?? '', form.client_secret ?? ''];

@@ -1,4 +1,4 @@
-/** How libraries of websites find their way around the provider. */
+/** The document by which libraries of websites find the provider's addresses. */
 export const discoveryDocument = (issuer: string) => ({
   issuer,
   authorization_endpoint: `${issuer}/oauth/authorize`,

@@ -1,4 +1,4 @@
-/** Reads what a site posts: a form, or JSON from those that prefer it. */
+/** Reads a form that a site posts. Some send JSON. */
 import { asText } from '@tarvesk/wire';
 import type { RouteRequest } from '../../http/route.ts';
 

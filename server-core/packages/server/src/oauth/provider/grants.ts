@@ -1,4 +1,4 @@
-/** The sites that a user has signed in to. */
+/** The list of sites that a user has signed in to, and signing out of them. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { OAuthParts } from '../needs.ts';
@@ -26,7 +26,7 @@ export function createGrants({ store, tables }: OAuthParts) {
 
   function revoke(user: string, clientId: string): number {
     grants.remove(grantId(user, clientId));
-    // A login that its page or the site has not fetched yet would give it lasting tokens that no list shows.
+    // A login that is under way would still give the site lasting tokens, and no list would show them.
     for (const kind of ['req', 'code', 'atok']) store.oauthDelOfClient(kind, clientId, user);
     return store.oauthDelOfClient('rtok', clientId, user);
   }

@@ -6,7 +6,7 @@ import type { Algorithm, SigningKeys } from './keys.ts';
 export function jwt(payload: object, alg: Algorithm, keys: SigningKeys): string {
   const { kid, key } = keys[alg];
   const input = [{ alg, typ: 'JWT', kid }, payload].map((part) => b64u(JSON.stringify(part))).join('.');
-  // Tokens carry the two numbers of an ECDSA signature bare; RSA has but one form.
+  // Sites expect the two numbers of an ECDSA signature one after the other, without a frame.
   const signature = sign('sha256', Buffer.from(input), { key, dsaEncoding: 'ieee-p1363' });
   return `${input}.${b64u(signature)}`;
 }

@@ -1,4 +1,4 @@
-/** The keys under the provider's tokens. They never change by themselves: sites remember them. */
+/** The keys that sign the provider's tokens. They stay the same, since sites remember them. */
 import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
 import { mkdirSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -43,7 +43,7 @@ const decode = (file: unknown): SigningKeys => ({
   ES256: signingKey(fieldsOf(file).ec, 'ec'),
 });
 
-/** Undefined when there is no file, or only a broken one, which is then put aside. */
+/** Undefined when there is no file. A broken one is renamed, so that nobody overwrites it. */
 function readKept(file: string, now: number, log: (line: string) => void): SigningKeys | undefined {
   const text = readIfPresent(file);
   if (text === undefined) return undefined;
@@ -57,7 +57,10 @@ function readKept(file: string, now: number, log: (line: string) => void): Signi
   }
 }
 
-/** A file that can't be read now may be whole: it is left alone, and keys for this run take its place. */
+/**
+ * Loads the keys, or makes new ones. A file that can't be read now may be whole: it stays, and new keys serve until the next
+ * start.
+ */
 export function loadKeys(file: string, now: number, log: (line: string) => void): SigningKeys {
   let fresh: KeyFile | undefined;
   try {
@@ -72,7 +75,7 @@ export function loadKeys(file: string, now: number, log: (line: string) => void)
   return decode(fresh ?? newKeyFile(now));
 }
 
-/** The public halves, for sites that verify tokens. */
+/** The public keys, by which sites check tokens. */
 export const publicJwks = (keys: SigningKeys) => ({
   keys: (['RS256', 'ES256'] as const).map((alg) => ({
     ...createPublicKey(keys[alg].key).export({ format: 'jwk' }),

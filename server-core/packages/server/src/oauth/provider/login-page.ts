@@ -1,4 +1,4 @@
-/** The page on which a person says who wants to sign in. */
+/** The page where a visitor types a Tarvesk address, or scans a QR code. */
 import { readFileSync } from 'node:fs';
 import { qrSvg } from '@tarvesk/client/qr';
 import type { Kept, Site } from '../records.ts';
@@ -12,7 +12,7 @@ interface LoginPage {
   reqId: string;
   pageKey: string;
   site: Kept<Site>;
-  /** What the app reads from the page's QR code. */
+  /** The text in the page's QR code. */
   loginText: string;
 }
 

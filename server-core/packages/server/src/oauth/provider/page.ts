@@ -20,7 +20,7 @@ const ESCAPES: Record<string, string> = {
   "'": '&#39;',
 };
 
-/** Every value from outside passes through here on its way into a page. */
+/** Every value from outside goes through here before it stands in a page. */
 export const escapeHtml = (value: string | null | undefined): string =>
   (value ?? '').replace(/[&<>"']/g, (character) => ESCAPES[character] ?? '');
 
@@ -49,7 +49,7 @@ export function errorPage(res: ServerResponse, reason: string, status = 400): ty
 }
 
 export function redirect(res: ServerResponse, location: string): typeof WRITTEN {
-  // A header holds no letters of other scripts; a parsed address has them encoded.
+  // Headers take no letters of other scripts. A parsed address has them encoded.
   res.writeHead(302, { location: URL.parse(location)?.href ?? location, 'cache-control': 'no-store' }).end();
   return WRITTEN;
 }

@@ -9,7 +9,7 @@ export function isTestAddress(address: string): boolean {
   return url?.protocol === 'http:' && LOCAL_HOSTS.includes(url.hostname);
 }
 
-/** Whether a site of this domain may have people sent there. */
+/** Whether a site of this domain may have visitors sent to the address. */
 export function redirectOk(address: string, siteDomain: string): boolean {
   const url = URL.parse(addressIn(address));
   if (!url || address.includes('#')) return false;
@@ -18,7 +18,10 @@ export function redirectOk(address: string, siteDomain: string): boolean {
   return url.protocol === 'https:' && (url.hostname === domain || url.hostname.endsWith(`.${domain}`));
 }
 
-/** Where the browser really goes: a site may claim an ending that strangers share, such as `co.uk`. */
+/**
+ * The host to which the visitor goes back. Users see it in place of the site's domain, which may be an ending that many share,
+ * such as `co.uk`.
+ */
 export const shownDomain = (address: string, siteDomain: string): string =>
   isTestAddress(address) ? siteDomain : new URL(address).hostname;
 

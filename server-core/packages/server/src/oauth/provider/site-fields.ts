@@ -1,4 +1,4 @@
-/** What users say of the sites that they register. */
+/** Checks what a user enters for a site. */
 import { domainToASCII } from 'node:url';
 import { refusal } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
@@ -17,7 +17,7 @@ function domainOf(value: unknown): string {
     .replace(/^https?:\/\//, '')
     .replace(/\/.*$/s, '')
     .replace(/:\d+$/, '');
-  // Addresses name it in this form, such as xn--80aairftm.xn--p1ai.
+  // Addresses name such a domain by its ASCII form, such as xn--80aairftm.xn--p1ai.
   const domain = domainToASCII(written);
   if (!DOMAIN.test(domain)) throw refusal('Укажите домен сайта, например shop.example.org');
   return domain;

@@ -1,4 +1,4 @@
-/** The register of sites that sign users in here. */
+/** Users register their websites here, and change them. */
 import { AppError } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 import { payerOf } from '../../delivery/index.ts';
@@ -42,7 +42,7 @@ export function createSites({ store, rules, intake, tables, issuer, now, log }: 
   function create(user: string, body: Fields): object {
     const fields = readSiteFields(body);
     requireRoom(user);
-    // Another homeserver names its users itself.
+    // Users elsewhere count as their homeserver, which could make up any number of names.
     intake.records.take(payerOf(rules, user), fields);
     const id = `tk_${rnd(12)}`;
     const secret = body.public ? null : rnd(32);

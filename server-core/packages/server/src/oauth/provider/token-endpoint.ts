@@ -1,4 +1,4 @@
-/** Where a site exchanges its code, or an old refresh token, for tokens. */
+/** A site exchanges a code, or an old refresh token, for new tokens. */
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { Reply, type RouteRequest } from '../../http/route.ts';
 import type { OAuthParts } from '../needs.ts';
@@ -9,7 +9,7 @@ import { type Form, readForm } from './form.ts';
 import { grantId } from './grants.ts';
 import type { TokenFor } from './tokens.ts';
 
-/** Neither a browser nor a proxy may keep what the endpoint answers. */
+/** The answer holds tokens: neither a browser nor a proxy may keep it. */
 const NOT_KEPT = { 'cache-control': 'no-store', pragma: 'no-cache' };
 const CHALLENGE = { 'www-authenticate': 'Basic realm="oauth"' };
 
@@ -30,7 +30,7 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
   function redeemCode({ id, site }: Caller, form: Form): Reply {
     const name = form.code ?? '';
     const code = tables.codes.get(name);
-    // Gone before any test: whoever stole a code has one try, and the site then notices.
+    // The code goes before any check: somebody who stole it has one try, and then the site notices.
     tables.codes.remove(name);
     if (!code || code.client_id !== id || now() >= code.exp) {
       return invalidGrant('Код неверный, устарел или уже использован');
@@ -43,7 +43,7 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
     return tokens({ ...code, clientId: id, alg: algOf(site) });
   }
 
-  /** Of an account that has ended there is none. */
+  /** Gives new tokens for a refresh token. Those of an account that has ended are deleted with it. */
   function refresh({ id, site }: Caller, form: Form): Reply {
     const name = sha(form.refresh_token ?? '');
     const token = tables.refreshTokens.get(name);
@@ -51,7 +51,7 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
     if (!token || !user || token.client_id !== id) return invalidGrant();
     tables.refreshTokens.remove(name);
     const { scope } = token;
-    // Former versions kept the picture with the token.
+    // Tokens of earlier releases have the picture in them.
     const picture = token.profile?.picture ?? tables.grants.get(grantId(user, id))?.picture ?? null;
     const profile = token.profile && { ...token.profile, picture };
     return tokens({ user, clientId: id, scope, profile, alg: algOf(site) });

@@ -1,4 +1,4 @@
-/** Issues tokens to sites, and takes them back. */
+/** Makes the tokens that a site gets. */
 
 import { localOf } from '@tarvesk/wire';
 import { type PassedProfile, type Tables, wordsOf } from '../records.ts';
@@ -16,7 +16,7 @@ interface Login {
   scope: string;
   profile: PassedProfile | null;
   alg: Algorithm;
-  /** Only the first tokens of a login carry these. */
+  /** Only the first tokens of a login have these. */
   nonce?: string | null;
   assertion?: string | null;
   authTime?: number;
@@ -29,7 +29,7 @@ interface TokenNeeds {
   readonly now: () => number;
 }
 
-/** What a site learns of the user, in its tokens and when it asks. */
+/** What a site learns of every user. */
 export const userClaims = (user: string) => ({
   tarvesk_id: user,
   preferred_username: localOf(user),
@@ -53,7 +53,8 @@ export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
       auth_time: login.authTime ?? iat,
       ...userClaims(user),
       ...(nonce && { nonce }),
-      // Sites keep the token's claims in a cookie, where no picture fits: they ask for it.
+      // Without the picture: many sites keep these claims in a cookie, which would be too large. They fetch it by the access
+      // token.
       ...profileClaims(profile && { ...profile, picture: null }),
       ...(assertion && { home_assertion: assertion }),
       at_hash: b64u(sha256(accessToken).subarray(0, 16)),
@@ -61,7 +62,7 @@ export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
     return jwt(claims, alg, keys);
   }
 
-  /** Sites leave one for each login, for ever: the picture, most of its bytes, stands once, in the grant. */
+  /** Stores the refresh token. The picture stands once in the grant: sites leave a token behind at each login. */
   function keepRefreshToken(token: string, { user, clientId, scope, profile }: Login): void {
     const id = grantId(user, clientId);
     const grant = tables.grants.get(id);

@@ -1,4 +1,4 @@
-/** What a site learns of the user by its access token. */
+/** Tells a site about the user whose access token it shows. */
 import { Reply, type RouteRequest } from '../../http/route.ts';
 import type { Tables } from '../records.ts';
 import { sha } from '../secrets.ts';

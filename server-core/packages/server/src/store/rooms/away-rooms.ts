@@ -1,29 +1,35 @@
-/** Which rooms of other homeservers each user here is in: nobody else can tell a new device, or one that slept for months. */
+/** Notes in which rooms of other homeservers each user is. A new phone asks here, since nobody else can tell it. */
 import { type Fields, fieldsOf, listOf, nonEmpty, textsOf } from '@tarvesk/wire';
 import { isValidRetention } from '../../retention.ts';
 import { readJson, type StoreCore } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
 
-/** Of one user. Beyond it the oldest goes of whoever owns most, at the server that has brought most: strangers invite to any number. */
+/**
+ * Rooms elsewhere for each user. Strangers can add him to any number: beyond this the oldest goes, of the owner and server that
+ * brought most.
+ */
 const MAX = 2000;
 const HOME = `substr(roomId, instr(roomId, ':'))`;
-/** A home that says more has nothing deleted. */
+/** Of a room whose home says more, nothing is deleted by age. */
 const MAX_PERIOD = 256 * 1024;
 
 const periodKey = (roomId: string) => `away-period:${roomId}` as const;
 
-/** Also where the posts lie at the room's home, their authors' devices have copies here. Null where nothing is deleted by age. */
+/**
+ * When messages of the room are deleted, and which are kept. Their authors' devices have copies here. Null when nothing is
+ * deleted by age.
+ */
 function periodIn({ retention, keep, gk }: Fields, known: readonly string[]): string | null {
-  // The names of all rooms are read together.
+  // Other names would be read with those of all rooms.
   if (!isValidRetention(retention) || retention === 'forever') return null;
-  // Each member is shown only the marks of posts that he may read. What is kept no longer, the journal's home takes away.
+  // The user may not see all marks, so those that other members have seen count as well. The room's home tells when one goes.
   const shown = textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId));
   const kept = new Set([...(gk ? known : []), ...shown]);
   const text = JSON.stringify([retention, [...kept]]);
   return text.length <= MAX_PERIOD ? text : null;
 }
 
-/** `left`: he is out of it, whatever its home says, which is yet to hear of it. */
+/** `left`: the user has left the room, but its home doesn't know yet. */
 type AwayPlace = 'in' | 'left' | null;
 
 export const awayRoomOps = (core: StoreCore) => {
@@ -65,10 +71,10 @@ export const awayRoomOps = (core: StoreCore) => {
     awayRoomsOf: (userId: string) =>
       core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL ORDER BY rowid`,
 
-    /** `room`: as its home describes it to this user. `pay` throws when that home has had its share of the disk. */
+    /** Notes the period that the room's home tells this user. `pay` throws when that home has used up its share of the disk. */
     noteAwayPeriod(userId: string, room: Fields, pay: (period: string) => void = () => {}): void {
       const { id, owner } = room;
-      // Outsiders are shown neither owner nor period.
+      // Who is no member sees neither owner nor period.
       if (typeof id !== 'string' || !owner) return;
       const [key, period] = [periodKey(id), periodIn(room, awayPeriod(id).kept)];
       if (core._meta(key) === period) return;
@@ -90,7 +96,7 @@ export const awayRoomOps = (core: StoreCore) => {
         retention: String(retention),
       })),
 
-    /** One member here for each room with a period. */
+    /** For each room with a period one member, in whose name its home is asked. */
     timedAwayMembers: (): { roomId: string; userId: string }[] =>
       core._all`SELECT roomId, min(userId) AS userId FROM away_rooms
       WHERE leftAt IS NULL AND EXISTS (SELECT 1 FROM meta WHERE k = 'away-period:' || roomId)

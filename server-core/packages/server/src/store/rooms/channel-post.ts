@@ -1,12 +1,12 @@
-/** A post of a room's journal as it is stored, which the journal's writing and its pages both read. */
+/** The form in which posts of a room's journal are stored. */
 import type { Row } from '@tarvesk/platform';
 import { num, readJson } from '../database/core.ts';
 
 export interface PostFields {
   msgId?: string | undefined;
-  /** Who signed the text. */
+  /** The user who signed the text: its author, or the last editor. */
   from?: string | undefined;
-  /** Who wrote it first, where somebody else has edited it since. */
+  /** The first author, when somebody else has edited the post. */
   author?: string | undefined;
   epoch?: number | undefined;
   ct?: string | undefined;
@@ -15,21 +15,21 @@ export interface PostFields {
   /** The ciphertext uses the closed section's own key. */
   sk?: 1 | undefined;
   editedAt?: number | undefined;
-  /** The key epoch of the author's signature, on a post that was moved to another section. */
+  /** The epoch under which the author signed, when the post was moved to another section. */
   sigEp?: number | undefined;
 }
 
 export interface ChannelPost extends PostFields {
   seq: number;
   at: number;
-  /** The post's number in its room; a client takes a missing number for a lost post. */
+  /** The number of the post in its room. Devices take a missing number for a lost post. */
   rseq?: number;
-  /** Deleted: what is left of the post only holds its number. */
+  /** The post was deleted. This stub keeps its number. */
   del?: 1;
   delAt?: number;
 }
 
-/** Of a post or comment that went: files go with its id, and its author's homeserver has them. */
+/** A deleted post or comment. Its files bear its id, and its author's homeserver has them, too. */
 export interface RemovedPost {
   readonly msgId: string;
   readonly author: string;
@@ -42,7 +42,7 @@ export const toRemoved = ({ msgId, author }: Row): RemovedPost => ({
 
 export const authorOf = ({ author, from }: PostFields): string | undefined => author ?? from;
 
-/** An unreadable post still shows its number, so that it is no gap. */
+/** A damaged post still gives its number. It would look like a lost one. */
 export function readPost(row: Row): ChannelPost {
   const post = { ...readJson<Partial<ChannelPost>>(row.data, {}), seq: num(row.seq), at: num(row.at) };
   return row.rseq == null ? post : { ...post, rseq: num(row.rseq) };

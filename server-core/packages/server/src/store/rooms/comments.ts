@@ -13,7 +13,7 @@ export interface CommentFields {
   nonce?: string;
   sec?: string | undefined;
   sk?: 1 | undefined;
-  /** The key epoch of the author's signature, on a comment that was moved with its post. */
+  /** The epoch under which the author signed, when the comment was moved with its post. */
   sigEp?: number | undefined;
   editedAt?: number;
 }
@@ -26,7 +26,7 @@ export interface CommentRecord {
   at: number;
   from: string;
   del: boolean;
-  /** 0 when never edited. */
+  /** 0 when the comment was never edited. */
   editedAt: number;
   /** Null once the comment is deleted. */
   post: (CommentFields & { at: number }) | null;
@@ -52,7 +52,7 @@ export const commentOps = (core: StoreCore) => {
   return {
     commentGet,
 
-    /** Fails when the room already has a comment of that id. */
+    /** Throws when the room has a comment with that id. */
     commentAdd(roomId: string, thread: string, comment: CommentFields): { id: number; at: number } {
       const at = core.now();
       const id = core._insert`
@@ -102,7 +102,7 @@ export const commentOps = (core: StoreCore) => {
       return commentGet(roomId, msgId);
     },
 
-    /** The same text under another key. */
+    /** Replaces the comment's ciphertext by one under another key. */
     commentReseal(roomId: string, thread: string, msgId: string, patch: Partial<CommentFields>): void {
       const comment = commentGet(roomId, msgId);
       if (!comment?.post || comment.thread !== thread) return;

@@ -1,4 +1,4 @@
-/** Pages of a room's journal, by number and by position, and the removal of posts that are past their period. */
+/** Reads a room's journal in pages, and removes posts that have outlived their time. */
 
 import type { Row } from '@tarvesk/platform';
 import { num, readList, type StoreCore } from '../database/core.ts';
@@ -9,23 +9,23 @@ import { raw, type Sql, sql } from '../database/sql.ts';
 import { authorOf, type ChannelPost, type RemovedPost, readPost } from './channel-post.ts';
 import { firstNumber, outlivedKey } from './journal.ts';
 
-/** Whole numbers from 0 on. */
+/** All are whole numbers from 0 on. */
 interface JournalPage {
-  /** Present (0 too): the posts after this number, oldest first. */
+  /** When given, 0 too: the posts after this number, the oldest first. */
   afterR?: number;
-  /** Otherwise the posts before this one, newest first; 0 is the end. */
+  /** Else the posts before this number, the newest first. 0 is the end. */
   beforeR?: number;
-  /** Only posts above this position, for members who may not see what was before them. */
+  /** Only posts after this position: a member may not see what was written before. */
   floorSeq?: number;
   limit?: number;
   sinceAt?: number;
-  /** Only posts that were edited or moved since then. */
+  /** Only posts that were edited or moved after this time. */
   changedSince?: number;
-  /** The page ends early when its posts reach this size; one post always comes through. */
+  /** The page ends when its posts have this size. It has one post at least. */
   maxBytes?: number;
 }
 
-/** A post without what it says. */
+/** What tells posts apart, without their texts. */
 interface PostNumber {
   rseq: number;
   seq: number;
@@ -81,7 +81,7 @@ export const journalPageOps = (core: StoreCore) => {
       return page(sql`rseq >= ${firstRseqSince(roomId, sinceAt, next)} ORDER BY rseq`);
     },
 
-    /** As `channelPageR` forwards, but only what tells the posts apart. */
+    /** Like `channelPageR` forwards, without the texts. */
     channelNumbers(
       roomId: string,
       {
@@ -93,7 +93,7 @@ export const journalPageOps = (core: StoreCore) => {
       }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
     ): PostNumber[] {
       const next = Math.max(afterR + 1, firstNumber(core, roomId, floorSeq));
-      // The signs keep the database from a walk through all of the room's posts.
+      // The plus signs keep the database from reading all posts of the room.
       const asked =
         changedSince > 0
           ? sql`+roomId = ${roomId} AND +rseq >= ${next} AND seq IN (
@@ -108,12 +108,12 @@ export const journalPageOps = (core: StoreCore) => {
         ORDER BY rseq LIMIT ${limit} + 0`.map(readNumber);
     },
 
-    /** Whether posts, deleted ones too, lie between the two positions. */
+    /** Whether there are posts between two positions. Deleted ones count. */
     hasChannelPosts: (roomId: string, afterSeq: number, beforeSeq = Number.MAX_SAFE_INTEGER): boolean =>
       core._has`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND seq > ${afterSeq}
         AND seq < ${beforeSeq} LIMIT 1`,
 
-    /** Without a limit everything after `since`. */
+    /** Gives everything after `since` when there is no limit. */
     channelHistory: (roomId: string, since = 0, limit = 0, maxBytes = Infinity): ChannelPost[] =>
       posts(
         sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${since}
@@ -134,7 +134,7 @@ export const journalPageOps = (core: StoreCore) => {
         maxBytes,
       ),
 
-    /** Removes the posts before `cutoff`, at most `max` at a time, but none that is marked to be kept. */
+    /** Removes posts from before `cutoff`, at most `max` at a time. Kept ones stay. */
     pruneChannelPostsOlder: (
       roomId: string,
       cutoff: number,
@@ -147,7 +147,7 @@ export const journalPageOps = (core: StoreCore) => {
           `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ? + 0`,
         );
         for (const row of oldest.iterate(roomId, max)) {
-          // Times grow with positions: what follows is not due either.
+          // Later posts have later times: the rest isn't due either.
           if (num(row.at) >= cutoff) break;
           const post = readPost(row);
           if (!post.msgId || !keep.has(post.msgId)) due.push(post);
@@ -155,7 +155,7 @@ export const journalPageOps = (core: StoreCore) => {
         if (!due.length) return [];
 
         core.keepSeq();
-        // A post that was marked to be kept until now lies before others that have gone.
+        // A post that is no longer kept goes now, and later ones may have gone before it.
         const outlived = Math.max(Number(core._meta(outlivedKey(roomId))) || 0, (due.at(-1)?.rseq ?? 0) + 1);
         core._meta(outlivedKey(roomId), String(outlived));
         return due.map((post) => {
@@ -168,7 +168,7 @@ export const journalPageOps = (core: StoreCore) => {
       }),
   };
 
-  /** A newer post with the same id keeps its index entry and its reactions. */
+  /** Forgets a post's id and reactions, but not when a newer post has the same id. */
   function forgetId(roomId: string, msgId: string, seq: number): void {
     const forgotten = core._run`DELETE FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${msgId}
       AND seq = ${seq}`;

@@ -1,4 +1,4 @@
-/** The numbered journal of a room: a post's number is never used twice, and deleting a post keeps its number. */
+/** The journal of a room. Its posts are numbered, no number is used twice, and a deleted post keeps its own. */
 
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { POST_HEAD } from '../database/record-fields.ts';
@@ -20,7 +20,7 @@ const editedKey = (roomId: string) => `edited:${roomId}` as const;
 const withoutUndefined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 
-/** Numbers and positions grow together: the floor as a number spares a walk over everything below it. */
+/** The number of the first post after a position. Searching by number is faster. */
 export function firstNumber(core: StoreCore, roomId: string, floorSeq: number): number {
   const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
     ORDER BY seq LIMIT 1`;
@@ -33,7 +33,7 @@ export const journalOps = (core: StoreCore) => {
     return Math.max(Number(core._meta(counterKey(roomId))) || 0, stored);
   }
 
-  /** The lowest number still stored above the floor. */
+  /** The lowest number that is still there. */
   const channelMinR = (roomId: string, floorSeq = 0): number =>
     Math.min(firstNumber(core, roomId, floorSeq), channelHead(roomId) + 1);
 
@@ -57,7 +57,7 @@ export const journalOps = (core: StoreCore) => {
     return { seq: num(row.seq), at: num(row.at), post };
   }
 
-  /** A post keeps its place whatever the caller passes. */
+  /** Writes the post anew. Its place in the journal stays, whatever the caller says. */
   function rewrite(roomId: string, { seq, at, post: old }: FoundPost, fields: PostFields): FoundPost {
     const post = withoutUndefined({ ...fields, seq, at, rseq: old.rseq }) as ChannelPost;
     const isMoved = post.sec !== old.sec;
@@ -65,7 +65,7 @@ export const journalOps = (core: StoreCore) => {
       core._run`UPDATE channel_posts SET data = ${JSON.stringify(post)} WHERE seq = ${seq}`;
       if (!post.editedAt && !isMoved) return;
       const now = core.now();
-      // Beside the post, so that lists of numbers open no ciphertext.
+      // Edits are noted in a table of their own, so that lists of numbers don't read the texts.
       core._run`INSERT INTO post_edits (seq, at, roomId, changedAt, movedAt)
         VALUES (${seq}, ${post.editedAt ?? null}, ${roomId}, ${now}, ${isMoved ? now : null})
         ON CONFLICT (seq) DO UPDATE SET at = excluded.at, roomId = excluded.roomId, changedAt = excluded.changedAt,
@@ -75,7 +75,7 @@ export const journalOps = (core: StoreCore) => {
     return { seq, at, post };
   }
 
-  /** Stubs hold the numbers of these posts. The database writes them itself: a section may hold very many. */
+  /** Turns posts into stubs that keep their numbers. The database does it alone, since a section may have very many posts. */
   const leaveStubs = (posts: Sql): RemovedPost[] =>
     core._all`UPDATE channel_posts SET data = json_patch('{}', json_object(
           'msgId', data ->> '$.msgId', 'from', coalesce(data ->> '$.author', data ->> '$.from'),
@@ -86,7 +86,10 @@ export const journalOps = (core: StoreCore) => {
     channelHead,
     getChannelPost,
 
-    /** The last number, when the room's record changed, when a post was last edited or moved, and from where all is still there. */
+    /**
+     * The newest number, when the room's record changed, when a post was last edited or moved, and the first number that is
+     * still there.
+     */
     roomMark: (roomId: string): [head: number, changedAt: number, editedAt: number, first: number] => [
       channelHead(roomId),
       core._number`SELECT updatedAt FROM rooms WHERE id = ${roomId}`,
@@ -108,7 +111,7 @@ export const journalOps = (core: StoreCore) => {
 
     channelMinR,
 
-    /** Where these posts stand; those that the journal doesn't hold are left out. */
+    /** The places of these posts. Those that aren't in the journal are left out. */
     postPlaces: (roomId: string, msgIds: readonly string[]): Map<string, Pick<ChannelPost, 'seq' | 'sec'>> =>
       new Map(
         core._all`SELECT ids.msgId, p.seq, ${raw(POST_HEAD)} ->> 2 AS sec
@@ -120,21 +123,21 @@ export const journalOps = (core: StoreCore) => {
         ]),
       ),
 
-    /** True for a deleted post as well, so that a repeated send never revives it. */
+    /** Also deleted posts count: sending one again doesn't bring it back. */
     hasChannelPostId: (roomId: string, msgId: string): boolean =>
       core._has`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`,
-    /** In one of the user's rooms here: he may have made tens of thousands. */
+    /** Whether a room of the user has this post. One query, since there may be tens of thousands of rooms. */
     isPostFor: (userId: string, msgId: string): boolean =>
       core._has`SELECT 1 FROM room_members JOIN channel_post_ids USING (roomId)
         WHERE userId = ${userId} AND msgId = ${msgId}`,
 
-    /** Lays the fields over the post; one that is passed as undefined is removed. */
+    /** Changes fields of a post. Undefined removes one. */
     editChannelPost(roomId: string, msgId: string, fields: PostFields): FoundPost | null {
       const found = getChannelPost(roomId, msgId);
       return found && rewrite(roomId, found, { ...found.post, ...fields });
     },
 
-    /** Nothing of the old post stays but its id and its place. */
+    /** Replaces a post. Only its id and its place stay. */
     replaceChannelPost(roomId: string, msgId: string, post: PostFields): FoundPost | null {
       const found = getChannelPost(roomId, msgId);
       return found && rewrite(roomId, found, { ...post, msgId: found.post.msgId });
@@ -146,13 +149,13 @@ export const journalOps = (core: StoreCore) => {
       return found !== null;
     },
 
-    /** The database finds them in the index. */
+    /** Deletes all posts of these sections, which the database finds by an index. */
     deleteChannelPostsBySec: (roomId: string, sections: readonly (string | number)[]): RemovedPost[] =>
       leaveStubs(sql`seq IN (SELECT seq FROM channel_posts WHERE roomId = ${roomId} AND rseq > 0
         AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
           SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))`),
 
-    /** The reactions to posts and the comments on them. Gives the comments. */
+    /** Deletes reactions to these posts and comments on them. Gives the comments. */
     deleteBelowPosts: (roomId: string, msgIds: readonly string[]): RemovedPost[] =>
       core._tx(() => {
         const posts = JSON.stringify(msgIds);

@@ -1,4 +1,4 @@
-/** Room records as they were last read: every post asks for its room's, which may hold a picture and thousands of names. */
+/** Remembers room records: each post reads its room's, which may hold a picture and thousands of names. */
 import { isFields } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { readJson, type StoreCore } from '../database/core.ts';
@@ -6,10 +6,7 @@ import { remembering } from '../database/remembering.ts';
 
 const MAX_LENGTH = 64 * 1024 * 1024;
 
-/**
- * A post to a thousand members asks for what grows with them anew, and a picture's tag is made once. Callers replace these instead of
- * changing them.
- */
+/** Parts that copies of a record share, since they are large. Callers replace them and never change them. */
 const SHARED: ReadonlySet<string> = new Set([
   'admins',
   'avatar',
@@ -19,7 +16,7 @@ const SHARED: ReadonlySet<string> = new Set([
   'secOff',
 ] satisfies (keyof RoomRecord)[]);
 
-/** Texts are shared, so it costs far less than reading the record again. */
+/** Copies lists and maps, but no texts: that is far faster than reading the record again. */
 function copyOf<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyOf) as T;
   if (!isFields(value)) return value;
@@ -31,7 +28,7 @@ const roomCopyOf = (room: RoomRecord): RoomRecord =>
     Object.entries(room).map(([key, field]) => [key, SHARED.has(key) ? field : copyOf(field)]),
   ) as unknown as RoomRecord;
 
-/** Gives the room with this id; callers may change what they get. */
+/** Gives a copy of the room, which callers may change. */
 export function createKnownRooms(core: StoreCore): (roomId: string) => RoomRecord | null {
   const find = remembering(core, {
     name: 'rooms_changed',

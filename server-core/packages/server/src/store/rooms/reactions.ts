@@ -1,4 +1,4 @@
-/** The reactions on a room's posts, with emojis and with amounts of the in-app currency. */
+/** Reactions to the posts of a room, with emojis or with money of the app. */
 import { joinedAfreshByName, type Owner } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import { turnOfRoomReading } from '@tarvesk/service/shared-loop';
@@ -6,22 +6,22 @@ import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 
-/** Maps, since users choose the keys: "1" would jump to an object's front, "__proto__" would vanish. */
+/** Users choose the keys. In an object "1" would come first, and "__proto__" would vanish. */
 interface ReactionRecord {
-  /** The users of each emoji; both stand in the order in which they came. */
+  /** The users of each emoji. Both stand in the order in which they came. */
   emojis: Map<string, string[]>;
   /** What each user has paid. */
   paid: Map<string, number>;
-  /** The last payments by their ids: a client repeats one whose answer it lost. */
+  /** Ids of the last payments: a client that lost the answer sends a payment again. */
   payments: string[];
 }
 
-/** Of records that are read for one room at once; each also costs its place in the answer. */
+/** The most that is read for one room, and what each record costs beside its text. */
 const ROOM_BYTES = 16 * 1024 * 1024;
 const ROW_COST = 200;
-/** Read before others have their turn. */
+/** The most that is read before others are served. */
 const STEP_BYTES = 256 * 1024;
-/** Repeats follow within seconds. */
+/** Payments that are remembered for a post. A repeat comes within seconds. */
 const PAYMENTS = 50;
 
 type Pairs<V> = [string, V][] | Record<string, V>;
@@ -40,7 +40,7 @@ export interface ReactionSummary {
   paidCount: number;
 }
 
-/** Records of an imported store file hold objects. */
+/** Records from an old store file hold objects. */
 const toMap = <V>(pairs: Pairs<V> | undefined): Map<string, V> =>
   new Map(Array.isArray(pairs) ? pairs : Object.entries(pairs ?? {}));
 
@@ -51,7 +51,7 @@ function readReactions(data: unknown): ReactionRecord {
 
 const sum = (values: Iterable<number>): number => [...values].reduce((total, value) => total + value, 0);
 
-/** In one pass: opening a large room asks for tens of thousands. */
+/** Counts a post's reactions. One loop, since a large room has tens of thousands of them. */
 function summarize({ emojis, paid }: ReactionRecord, userId?: string | null): ReactionSummary {
   const counts: [emoji: string, users: number][] = [];
   const mine: string[] = [];
@@ -72,18 +72,18 @@ function summarize({ emojis, paid }: ReactionRecord, userId?: string | null): Re
   };
 }
 
-/** Of one room, for all who had asked before it was read. */
+/** The reactions in one room, read once for all users who wait for them. */
 interface Reading {
   readonly summaries: ReadonlyMap<string, ReactionSummary>;
-  /** Of posts to which one of them has reacted himself. */
+  /** For each waiting user the posts to which he has reacted himself. */
   readonly own: ReadonlyMap<string, Map<string, ReactionSummary>>;
-  /** What has changed since stands above it. */
+  /** Posts whose reactions have changed since then stand above this row. */
   readonly top: number;
 }
 
 export const reactionOps = (core: StoreCore) => {
   const readTogether = joinedAfreshByName<Reading>();
-  /** Who waits for the next reading of each room. */
+  /** Users who wait for the next reading, by room. */
   const waiting = new Map<string, Set<string>>();
 
   const read = (roomId: string, msgId: string): ReactionRecord =>
@@ -134,7 +134,7 @@ export const reactionOps = (core: StoreCore) => {
           if (known) theirs.set(msgId, known);
           return known;
         };
-        // In one pass: thousands may wait who have reacted to a post with tens of thousands.
+        // One loop over all reactions, since thousands of users may wait.
         for (const [emoji, users] of record.emojis) for (const user of users) ownOf(user)?.mine.push(emoji);
         for (const [user, myPaid] of record.paid) Object.assign(ownOf(user) ?? {}, { myPaid });
       }
@@ -175,8 +175,8 @@ export const reactionOps = (core: StoreCore) => {
       summarize(read(roomId, msgId), userId),
 
     /**
-     * Those that changed last, where a room has more than one answer can carry. Hundreds open a room at once and share one
-     * reading of it, for which `payer` has the turns. `turn` is that of who asks.
+     * The reactions in a room, at most those that changed last. Hundreds of users who open it at once share one reading, which
+     * counts as work for `payer`.
      */
     async reactionsForRoom(
       roomId: string,
@@ -187,7 +187,7 @@ export const reactionOps = (core: StoreCore) => {
       const { summaries, own, top } = await readTogether(roomId, () => readRoom(roomId, payer));
       await turn();
       const found = new Map([...summaries, ...(own.get(userId) ?? [])]);
-      // Whoever has reacted meanwhile has moved his post up.
+      // Reactions that came meanwhile stand in rows above.
       for (const { msgId, data } of rowsBetween(roomId, top, Number.MAX_SAFE_INTEGER))
         found.set(String(msgId), summarize(readReactions(data), userId));
       return Object.fromEntries(found);
