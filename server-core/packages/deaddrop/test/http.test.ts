@@ -36,7 +36,7 @@ after(async () => {
 const base = options.publicUrl;
 const client = nodeClient(base);
 
-/** Everything that goes over the wire but the time. */
+/** The whole answer as it goes over the wire, without its date. */
 function raw(path: string, headers: Record<string, string> = {}, method = 'GET'): Promise<string> {
   return new Promise((resolve, reject) => {
     const sent = request(base + path, { method, headers, agent: false }, (response) => {

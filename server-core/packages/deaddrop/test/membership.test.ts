@@ -145,7 +145,7 @@ test('a round of gossip tells everybody of this node and takes few strangers fro
   assert.equal(registry.size, 201);
 });
 
-/** A node among others that exist only in their answers. */
+/** A node with a real store, among others that exist only as answers to its requests. */
 async function healerAmong(
   others: number,
   answer: (node: LiveNode, path: string, msgIds: string[]) => unknown,
@@ -175,7 +175,7 @@ async function healerAmong(
       return node && answer(node, path, msgIds);
     },
   };
-  /** `place` is the node's own in the order in which the packet is placed. */
+  /** `place` is the tested node's place in the order in which nodes should hold the packet. */
   const healer = (place: number, rf: number) =>
     makeHealer({ store, registry: { nodes: () => nodes }, nodeId: order[place] ?? '', peers }, { rf });
   return { store, packet, order, asked, healer };

@@ -122,7 +122,7 @@ test('in a full store, and in a full mailbox, whoever has most gives way to thos
   assert.deepEqual([store.meta.has(oldest.msgId), store.stats().bytes], [false, 3600]);
   assert.equal(await put('node', oldest), 'gave-way', 'another node with a copy does not fill it again');
 
-  // A restart closes the node to nobody, and nobody gets by it what was not his before.
+  // After a restart new senders still find room, and the smallest packet is still there.
   store.close();
   store = new Store(folder, limits);
   while (store.stats().bytes <= 3500) await put(undefined);
@@ -132,7 +132,7 @@ test('in a full store, and in a full mailbox, whoever has most gives way to thos
 });
 
 test('a flood in a mailbox, from however many addresses of a network, hides nobody else’s packets', async () => {
-  // Of packets that come in the same millisecond any may be listed first.
+  // Each packet gets a time of its own: those of one millisecond may be listed in any order.
   let at = Date.now();
   const store = new Store(newFolder(), {}, () => ++at);
   const bob = recipient();
@@ -279,7 +279,7 @@ test('what a store knew when it ended counts until a file comes or goes', async 
   for (const packet of [first, second]) await store.put(packet);
   store.ack(first.msgId, pub, sig);
   store.close();
-  // Read from its file, the metadata would be missing.
+  // The file is emptied. The metadata must come from the index, without a look into the file.
   writeFileSync(join(folder, 'meta', `${second.msgId}.json`), '');
   store = new Store(folder);
   assert.deepEqual([held(store), store.have([first.msgId]).acked], [[second.msgId], [first.msgId]]);

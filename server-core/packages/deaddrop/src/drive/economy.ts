@@ -10,7 +10,7 @@ export interface EconomyNeeds {
   rf: number;
   offlineMs: number;
   log: Log;
-  /** After a change, with whether the number of copies changed. */
+  /** Called after a change. `rfChanged` says whether the number of copies is another one. */
   changed: (rfChanged: boolean) => void;
 }
 

@@ -1,4 +1,4 @@
-/** What this node tells everybody of the chunks that it answers for: without accounts or full addresses. */
+/** The public document on the state of a node's chunks and drives. It names no accounts and no full addresses. */
 
 import { joined, MINUTE_MS, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
@@ -10,7 +10,7 @@ import type { CatalogRecord } from './records/catalog.ts';
 import type { HubState } from './state.ts';
 
 const LOOKS_A_TURN = 2000;
-/** After so long the last document is given once more, while the next one is being counted. */
+/** A caller waits for a new document no longer than this. Then he gets the last one. */
 const PATIENCE_MS = 1000;
 
 type ChunkState = 'clean' | 'waiting' | 'degraded' | 'recovering' | 'lost';
@@ -19,7 +19,7 @@ export function createHealth(hub: HubState, healer: Healer) {
   let last: Awaited<ReturnType<typeof make>> | undefined;
   const count = joined(() => make());
 
-  /** The settings that it shows have changed. */
+  /** Drops the last document, because settings that it shows have changed. */
   function forget(): void {
     last = undefined;
   }

@@ -38,7 +38,7 @@ export function createDriveHub(options: DriveHubOptions) {
     return answer.finally(() => hub.traffic.waiting--);
   }
 
-  /** Takes over what coordinators have left that are gone for good. */
+  /** Takes over the chunks of coordinators that are gone for good. */
   function inherit(): Promise<void> {
     saveSilence();
     return takeOver();
@@ -53,7 +53,7 @@ export function createDriveHub(options: DriveHubOptions) {
     every('[drive] inherit', timing.INHERIT_MS, inherit, { log }),
   ];
 
-  /** No new work, and no worker keeps the listener open. */
+  /** Begins no new work, and closes the connections of all drives. */
   function stop(): void {
     for (const job of jobs) job.stop();
     void healer.stop();
@@ -63,12 +63,12 @@ export function createDriveHub(options: DriveHubOptions) {
   return {
     ownerProof,
     publicUrl: hub.publicUrl,
-    /** A storage worker's socket, on the path "/drive/v1". */
+    /** Takes the WebSocket connections of storage workers, on the path "/drive/v1". */
     upgrade: workers.upgrade,
 
-    /** Takes a chunk for an owner, and answers for its copies from then on. */
+    /** Takes a chunk for an owner. From then on this node sees to it that there are enough copies. */
     coordinate: (chunk: Chunk, put: PutOptions = {}) => counted(coordinate(hub, deletions, chunk, put)),
-    /** The chunk from this node and its own drives. Throws when one that may have it did not answer. */
+    /** Reads a chunk from this node and its drives. Throws when a drive that may have the chunk did not answer. */
     get: async (chunkId: string, turn?: () => Promise<void>): Promise<Buffer | undefined> =>
       (await counted(access.get(chunkId, turn)))?.bytes,
     have: access.have,
@@ -98,23 +98,23 @@ export function createDriveHub(options: DriveHubOptions) {
       fleet: { drives: fleet.entries().length, catalog: catalog.size, owners: attribution.owners },
     }),
 
-    /** A message of another node: a reason to ask that node itself. */
+    /** Called when a message names another node, which is then asked itself. */
     hearGossip: (endpoint: unknown): Promise<void> => fleet.hint(endpoint),
     ownDrives: () => fleet.ownDrives(),
     gossip,
     heal: healer.heal,
-    /** Whether drives and other nodes have what they say. */
+    /** Checks whether drives and other nodes have the copies that they claim. */
     checkCopies,
     inherit,
 
-    /** The wallet service's document. */
+    /** Takes in the wallet service's document, which sets the number of copies. */
     applyEcon: (document: Readonly<Record<string, unknown>>) => economy.apply(document),
 
     stop,
-    /** After it the files hold everything. */
+    /** Stops the hub. Resolves when everything is saved. */
     async close(): Promise<void> {
       stop();
-      // Ends what healing still waits for.
+      // Ends the requests for which healing still waits.
       hub.peers.close();
       await healer.stop();
       saveSilence();

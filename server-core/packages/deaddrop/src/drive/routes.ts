@@ -12,10 +12,10 @@ import { chunkOf, isChunkId } from './types.ts';
 
 export const DRIVE_WS_PATH = '/drive/v1';
 
-/** As many ids as fit into the longest list of them. */
+/** Room for the longest list of chunk ids that fits into a request. */
 const MAX_PARTS = 300_000;
 
-/** Users' names are shorter. */
+/** The longest name of an owner. Users' names are shorter. */
 const MAX_OWNER = 320;
 
 const refusal = (status: number, reason: string): Reply => new Reply(status, { ok: false, reason });
@@ -24,13 +24,13 @@ const answered = (answer: { ok: boolean }): Reply => new Reply(answer.ok ? 200 :
 
 const header = ({ req }: ServiceRequest, name: string): string => String(req.headers[name] ?? '');
 
-/** For whom a request speaks; nothing without a name that fits. */
+/** The owner for whom a request speaks; undefined when the name is missing or too long. */
 function ownerIn(request: ServiceRequest): string | undefined {
   const owner = header(request, 'x-drive-owner');
   return owner.length <= MAX_OWNER ? given(owner) : undefined;
 }
 
-/** Nothing for what is missing or empty. */
+/** Undefined for a text that is missing or empty. */
 const given = (value: unknown): string | undefined => textOr(value, '') || undefined;
 
 /** The key of the homeserver that speaks for the owner. */
@@ -39,10 +39,10 @@ function keyIn(request: ServiceRequest): string | undefined {
   return isHex64(key) ? key : undefined;
 }
 
-/** Only as we write them ourselves. */
+/** The chunk ids in a list. Only those in lower case count, as homeservers write them. */
 const chunkIds = (value: unknown): string[] => listOf(value).filter(isHex64);
 
-/** Nothing for a body that is no JSON object; an empty one counts as an empty object. */
+/** The fields of a JSON body: none when it is empty, and undefined when it is not an object. */
 async function fieldsIn(request: ServiceRequest, limit: number): Promise<Fields | undefined> {
   try {
     const value = await request.readJson(limit, MAX_PARTS);

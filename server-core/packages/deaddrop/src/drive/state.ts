@@ -1,4 +1,4 @@
-/** What the parts of one drive hub work on together. */
+/** The state that all parts of a drive hub share. */
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
 import { Backstop } from './chunks/backstop.ts';
@@ -24,7 +24,7 @@ export interface DriveHubOptions {
   /** Copies of each chunk, until the wallet service says otherwise. */
   rf: number;
   log: Log;
-  /** Folder of the backstop; none for a node that lends no disk of its own. */
+  /** The node's own folder of chunks; undefined for a node that lends no disk of its own. */
   localDir: string | undefined;
   localCapBytes: number;
   publicUrl: string;
@@ -45,7 +45,7 @@ export interface DriveHubOptions {
 
 export type HubState = Readonly<ReturnType<typeof openState>>;
 
-/** `econChanged` hears whether the number of copies is another one now. */
+/** `econChanged` is called when the wallet service changes a setting; `isRf` means the number of copies. */
 export function openState(options: DriveHubOptions, econChanged: (isRf: boolean) => void) {
   const { nodeId, version, log, publicUrl } = options;
   const timing = { ...TIMING, ...options.timing };
@@ -61,7 +61,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
   const shares = new Shares(backstop?.cap ?? 0);
   const catalog = new Catalog(file('drive-catalog.db'), log, shares);
   restoreCatalog(catalog, attribution, backstop);
-  // After a restart every absent drive is waited for anew.
+  // After a restart the node waits anew for every absent drive.
   const held = new HeldForOthers(file('drive-held.db'), log);
   for (const id of [...catalog.drives(), ...held.drives()]) clock.see(id);
   const economy = new Economy({
@@ -96,7 +96,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
     publicUrl,
     startedAt: Date.now(),
     log,
-    /** Clients' puts and reads that are being answered. */
+    /** How many uploads and reads of clients are being answered. */
     traffic: { waiting: 0 },
     timing,
     settings,
@@ -117,7 +117,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
   };
 }
 
-/** Chunks that were put just before a crash, or all of them when the catalogue was lost: they are healed from here. */
+/** After a crash a chunk may have an owner, but no record in the catalogue. With a new one healing makes its copies. */
 function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Backstop | undefined): void {
   for (const id of attribution.ids()) {
     catalog.restore(id);
@@ -126,7 +126,7 @@ function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Ba
   catalog.commitSoon();
 }
 
-/** A folder that can't be used leaves the node to its drives. */
+/** When the node's own folder can't be used, its chunks are kept on drives only. */
 function openBackstop({ localDir, localCapBytes, log }: DriveHubOptions): Backstop | undefined {
   if (!localDir) return undefined;
   try {

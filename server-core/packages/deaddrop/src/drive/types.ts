@@ -10,7 +10,7 @@ const isHex64 = (value: unknown): value is string => typeof value === 'string' &
 export const isChunkId = isHex64;
 export const isDriveId = isHex64;
 
-/** Bytes whose hash is their id: made by `chunkOf` and `checkedChunk` only, so that nobody hashes or believes twice. */
+/** Bytes that match their id. Only `chunkOf` and `checkedChunk` make a chunk, so nobody has to check it again. */
 export interface Chunk {
   readonly id: string;
   readonly bytes: Buffer;
@@ -18,7 +18,7 @@ export interface Chunk {
 
 export const chunkOf = (bytes: Buffer): Chunk => ({ id: chunkIdOf(bytes), bytes });
 
-/** Nothing for bytes that are not those of the id. */
+/** Undefined when the bytes don't match the id. */
 export function checkedChunk(id: string, bytes: Buffer): Chunk | undefined {
   const chunk = chunkOf(bytes);
   return bytes.length > 0 && chunk.id === id.toLowerCase() ? chunk : undefined;
@@ -28,10 +28,10 @@ export function checkedChunk(id: string, bytes: Buffer): Chunk | undefined {
 export interface FleetCandidate extends Candidate {
   /** Connected to this node. */
   local: boolean;
-  /** It, or its node, has just let a request time out. */
+  /** The drive, or its node, has just let a request time out. */
   isSilent: boolean;
 }
 
-/** Sizes and counts of others: a text would turn sums into texts, and nothing is larger than a number counts exactly. */
+/** Reads a size that another program has sent. Anything but a number would spoil the sums, so it counts as 0. */
 export const sizeOf = (value: unknown): number =>
   typeof value === 'number' && value > 0 ? Math.min(value, Number.MAX_SAFE_INTEGER) : 0;

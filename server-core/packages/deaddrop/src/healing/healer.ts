@@ -134,7 +134,7 @@ export function makeHealer(
     return result;
   }
 
-  /** Fetches the packet from another node before the copy here is removed: a node may only claim to hold it. */
+  /** Fetches the packet from another node before the copy here is removed: that node may only claim to hold it. */
   async function isHeld(msgId: string, holders: readonly LiveNode[]): Promise<boolean> {
     const { endpoint = '' } = holders[Math.floor(Math.random() * holders.length)] ?? {};
     const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs, maxBytes: PEER_ANSWER.blob };

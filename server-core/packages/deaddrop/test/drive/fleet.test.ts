@@ -169,11 +169,11 @@ for (const [who, long, graceMs] of [
     const drive = await b.worker({ dir });
     await a.hub.gossip();
     const bytes = randomBytes(50);
-    // A busy machine lets the drive seem away.
+    // On a busy machine the drive may seem away at first.
     await until(async () => (await put(a.url, bytes, ALICE)).body.placed === 1);
     await (who === 'drive' ? drive : b).stop();
     await a.hub.release(ALICE, [idOf(bytes)]);
-    // By then the coordinator has looked several times whether anything is left to delete.
+    // Within a second the coordinator looks several times for chunks to delete.
     await setTimeout(1000);
     const again = await c.worker({ dir });
     await until(() => again.chunks.get(idOf(bytes)) === undefined);
@@ -238,7 +238,7 @@ test('a copy on a drive that was just leaving its node is not forgotten', async 
   const bytes = randomBytes(50);
   assert.equal((await put(a.url, bytes, ALICE)).body.placed, 1);
   await first.stop();
-  // This node knows nothing of the chunk, and says so while the drive is away.
+  // The drive moves to node c, which knows nothing of the chunk and says so while the drive is away.
   const moved = await c.worker({ dir });
   await gossipLater(t, a);
   await moved.stop();
@@ -308,7 +308,7 @@ test('copies of a coordinator that is gone are deleted by nobody but its heir', 
     await post('delete-replica', { id });
     await post('replicate', { id, data: bytes.toString('base64'), note: noteOf('keep'), ...drive });
     await post('delete-replica', { id, note: noteOf('delete'), ...drive });
-    // What the drive was told before this, it has done.
+    // The drive answers in order: after this answer it has carried out all earlier orders.
     await node.hub.audit(id, 0, 1);
   }
   assert.equal(copies(), 2);

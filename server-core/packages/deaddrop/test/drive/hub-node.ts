@@ -48,7 +48,7 @@ export interface HubNode {
   stop(): Promise<void>;
 }
 
-/** As another node's registry has it. */
+/** The node as it stands in other nodes' registries. */
 export const asPeer = ({ nodeId, url }: Pick<HubNode, 'nodeId' | 'url'>) => ({
   nodeId,
   endpoint: url,
@@ -56,7 +56,7 @@ export const asPeer = ({ nodeId, url }: Pick<HubNode, 'nodeId' | 'url'>) => ({
 });
 
 export interface HubNodeOptions extends Partial<DriveHubOptions> {
-  /** Of a node that ran before. */
+  /** The data folder of a node that ran before. */
   dir?: string;
   /** False for a node without a backstop. */
   hasBackstop?: boolean;

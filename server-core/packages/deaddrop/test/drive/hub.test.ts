@@ -252,7 +252,7 @@ test('rotten and cut copies reach no reader, and are replaced', async (t) => {
   assert.deepEqual(await node.hub.get(id), bytes);
   assert.deepEqual(readdirSync(join(node.dir, 'drive-local')), [], 'the cut file is gone');
 
-  // A put repairs what only looks stored.
+  // Another upload repairs a damaged file.
   writeFileSync(join(node.dir, 'drive-local', `${id}.bin`), 'rotten');
   await put(node.url, bytes, ALICE);
   assert.deepEqual(readFileSync(join(node.dir, 'drive-local', `${id}.bin`)), bytes);
@@ -391,7 +391,7 @@ test('owners hold counted references; the last one gone, the chunk is erased eve
   await until(
     () => drive.chunks.get(id) === undefined && readdirSync(join(node.dir, 'drive-local')).length === 0,
   );
-  // Put again at once, it stays.
+  // A chunk that is given back and uploaded again at the same moment stays.
   await put(node.url, bytes, ALICE);
   const [released, stored] = await Promise.all([node.hub.release(ALICE, [id]), put(node.url, bytes, ALICE)]);
   assert.equal(released.released, 1);

@@ -102,7 +102,7 @@ async function startNodes(): Promise<Node[]> {
   }));
 }
 
-/** The sum over all nodes; nothing while one of them does not answer. */
+/** The number of chunks and drives on all nodes together. A silent node counts as one without any. */
 async function health(nodes: readonly Node[]): Promise<Counts & { drives: number; mostDrives: number }> {
   const sum = { total: 0, clean: 0, lost: 0, drives: Number.POSITIVE_INFINITY, mostDrives: 0 };
   for (const { url } of nodes) {
@@ -118,7 +118,7 @@ async function health(nodes: readonly Node[]): Promise<Counts & { drives: number
   return sum;
 }
 
-/** How long a reader waits for a chunk. */
+/** How long reading a chunk takes: the median of fifty. */
 async function readMs(nodes: readonly Node[]): Promise<number> {
   const times: number[] = [];
   for (let turn = 0; turn < 50; turn++) {
@@ -132,7 +132,9 @@ async function readMs(nodes: readonly Node[]): Promise<number> {
   return times.sort((a, b) => a - b)[25] ?? 0;
 }
 
-/** Nodes count a drive of others for a minute after it has gone: until then its copies look whole. */
+/**
+ * Waits until all copies are there. A lost drive still counts for a minute at other nodes, so that is awaited as well.
+ */
 async function untilHealed(nodes: readonly Node[], present: number): Promise<void> {
   const deadline = Date.now() + PATIENCE_MS;
   for (let told = ''; ; ) {
@@ -146,7 +148,7 @@ async function untilHealed(nodes: readonly Node[], present: number): Promise<voi
   }
 }
 
-/** Every chunk is asked for where it is, and looked for in the folders of the drives that are left. */
+/** Reads every chunk through the nodes, and looks for its copies in the folders of the drives that are left. */
 async function check(nodes: readonly Node[], drives: readonly Program[]): Promise<void> {
   let fewest = DRIVES;
   let spoilt = 0;

@@ -66,7 +66,7 @@ export interface WorkerOptions {
   /** How often it looks for its node again after losing it; 0 for never. */
   reconnectMs?: number;
   reportMs?: number;
-  /** Changes what the worker answers; nothing keeps it silent. */
+  /** Changes the worker's answers. When it returns undefined, the worker stays silent. */
   tamper?: (answer: Frame, asked: Frame) => Frame | undefined;
   hello?: Frame;
 }
@@ -81,7 +81,7 @@ export interface FakeWorker {
   /** Resolves with the first frame of this kind, also one that has come already. */
   next(type: string): Promise<Frame>;
   send(frame: Frame): void;
-  /** Leaves, and keeps its chunks. */
+  /** Disconnects the drive, which keeps its chunks. */
   stop(): Promise<void>;
 }
 

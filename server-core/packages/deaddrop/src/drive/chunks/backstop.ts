@@ -1,4 +1,4 @@
-/** The node's own folder of chunks: what was uploaded here is safe before any volunteer's drive is asked. */
+/** The backstop is a node's own folder of chunks: an upload is safe there even if no volunteer's drive takes it. */
 import { existsSync, mkdirSync, opendirSync, rmSync, statSync } from 'node:fs';
 import { open, opendir, readFile, rename, rm, stat, statfs, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -10,10 +10,10 @@ import { type Chunk, checkedChunk, type Log } from '../types.ts';
 const FILE = /^([0-9a-f]{64})\.bin$/;
 const HALF_WRITTEN = /^[0-9a-f]{64}\.[0-9a-f]+\.tmp$/;
 
-/** What a chunk takes up, however small it is: its blocks on the disk, and its records. */
+/** The room that a chunk takes up. Even a tiny one fills a block of the disk and needs records. */
 export const roomOf = (bytes: number): number => Math.max(4096, bytes);
 
-/** Left free on the disk, or the node could no longer note whose chunks it has: 2 % of it, and never more than this. */
+/** A node leaves 2 % of its disk free, but no more than this: it must still be able to note whose chunks it has. */
 const RESERVE_BYTES = 512 * 1024 * 1024;
 const ROOM_MS = 1000;
 
@@ -24,9 +24,9 @@ export class Backstop {
   bytes = 0;
   count = 0;
   readonly #log: Log;
-  /** What writes or removes a chunk's file, one after the other: a put must not confirm what is just being removed. */
+  /** Writes and removals of a chunk's file take turns, else an upload is confirmed whose file is just being removed. */
   readonly #inTurn = inTurnByName();
-  /** What the disk can still take, as of `at`. */
+  /** How many bytes the disk could still take at the time `at`. */
   #room = { at: 0, bytes: 0 };
   #isFullTold = false;
 
@@ -54,12 +54,12 @@ export class Backstop {
   /** True when the chunk is written; safe once `synced` has resolved. A full or failing disk gives false. */
   put = (chunk: Chunk): Promise<boolean> => this.#inTurn(chunk.id, () => this.#put(chunk)).catch(() => false);
 
-  /** Only what still is the chunk: a rotten file is removed, so that the next put or copy replaces it. */
+  /** Reads a chunk. A file that no longer matches its id is removed, so that the next upload or copy replaces it. */
   async get(chunkId: string): Promise<Chunk | undefined> {
     const chunk = await this.#read(chunkId);
     if (chunk !== 'rotten') return chunk;
     return this.#inTurn(chunkId.toLowerCase(), async () => {
-      // A put may have replaced it meanwhile.
+      // An upload may have replaced the damaged file meanwhile.
       const present = await this.#read(chunkId);
       if (present !== 'rotten') return present;
       this.#log(`[drive] испорченный файл чанка ${chunkId.slice(0, 12)}… удалён`);
@@ -68,7 +68,7 @@ export class Backstop {
     });
   }
 
-  /** False when the file could not be removed, or when `isNeeded` says so at the last moment. */
+  /** False when the file could not be removed, or when `isNeeded` says at the last moment that it must stay. */
   delete = (chunkId: string, isNeeded = () => false): Promise<boolean> =>
     this.#inTurn(chunkId.toLowerCase(), async () => !isNeeded() && this.#delete(chunkId));
 
@@ -116,7 +116,7 @@ export class Backstop {
     if (existsSync(path)) {
       const held = await readFile(path).catch(() => undefined);
       if (held?.equals(bytes)) {
-        // The time of the last put is what a clean-up goes by.
+        // A clean-up removes old files, so another upload renews the file's date.
         const now = new Date();
         await utimes(path, now, now).catch(() => {});
         return true;
@@ -126,7 +126,7 @@ export class Backstop {
     const room = roomOf(bytes.length);
     if (this.cap > 0 && this.bytes + room > this.cap) return false;
     if (!(await this.#fits(room))) return false;
-    // Before the write: puts at the same time must not pass the ceiling together.
+    // Counted before the write, so that uploads at the same time can't exceed the limit together.
     this.#count(room, 1);
     const temporary = join(this.dir, `${id}.${randomHex(6)}.tmp`);
     try {
@@ -155,10 +155,10 @@ export class Backstop {
     return false;
   }
 
-  /** Makes the names of new files survive a power cut: all that wait share one sync. */
+  /** Makes new files survive a power cut. Calls at the same time share one sync. */
   readonly synced = joinedAfresh(async (): Promise<void> => {
     const folder = await open(this.dir, 'r').catch(() => undefined);
-    // Only some systems offer this.
+    // Some systems can't sync a folder.
     await folder?.sync().catch(() => {});
     await folder?.close();
   });

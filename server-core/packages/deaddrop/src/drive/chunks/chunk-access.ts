@@ -1,19 +1,19 @@
-/** Chunks on this node: in its backstop, or on the drives that are connected to it. */
+/** Finds chunks on this node: in its own folder, or on the drives that are connected to it. */
 import { AppError, firstOf } from '@tarvesk/basics';
 import type { HubState } from '../state.ts';
 import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
 import { READ_AT_ONCE } from '../workers/connection.ts';
 import type { WorkerEntry } from '../workers/workers.ts';
 
-/** Not the same as "not found": the caller must not take the chunk for lost. */
+/** The error when a drive that may have the chunk didn't answer: the caller must not take the chunk for lost. */
 const noAnswer = () => new AppError('no-answer', { status: 503 });
 
 export type ChunkAccess = ReturnType<typeof createChunkAccess>;
 
 export function createChunkAccess(hub: HubState) {
   /**
-   * Nothing when nobody here has it; throws when somebody who may have it did not answer. `turn` comes before all drives are
-   * asked: there may be hundreds, and anybody can ask for chunks that nobody has.
+   * Reads a chunk. Undefined when no drive here has it; throws when one that may have it didn't answer. `turn` is
+   * waited for before all drives are asked: there may be hundreds, and strangers can ask for chunks that don't exist.
    */
   async function get(chunkId: string, turn = async () => {}): Promise<Chunk | undefined> {
     if (!isChunkId(chunkId)) return undefined;
@@ -26,7 +26,7 @@ export function createChunkAccess(hub: HubState) {
     async function readFrom(entry: WorkerEntry): Promise<Chunk | undefined> {
       const askedAt = performance.now();
       async function readNow(): Promise<Chunk | undefined> {
-        // Whoever asked has given up by now.
+        // After this time the caller has given up.
         if (performance.now() - askedAt > hub.timing.REQ_TIMEOUT) throw noAnswer();
         found ??= await read(entry, id);
         return found;
@@ -46,7 +46,7 @@ export function createChunkAccess(hub: HubState) {
     return found;
   }
 
-  /** As `get`, but without moving the chunk. A drive that confirmed it and is still here is believed. */
+  /** Whether a chunk is here, without reading it. A drive that has confirmed it and stayed connected is believed. */
   async function have(chunkId: string): Promise<boolean> {
     if (!isChunkId(chunkId)) return false;
     const id = chunkId.toLowerCase();
@@ -58,7 +58,7 @@ export function createChunkAccess(hub: HubState) {
     return false;
   }
 
-  /** How many there are, as far as this node knows: also those on other nodes' drives. */
+  /** How many copies of a chunk this node knows of, with those on other nodes' drives. */
   function copies(chunkId: string): number {
     const id = chunkId.toLowerCase();
     const { backstop, holders, catalog, fleet } = hub;
@@ -67,7 +67,7 @@ export function createChunkAccess(hub: HubState) {
     return drives.size + (isChunkId(id) && backstop?.has(id) ? 1 : 0);
   }
 
-  /** The first holder's own hash of a part of the chunk, as it sent it. */
+  /** Asks drives for the hash of a part of the chunk. Returns the first answer, which nobody has checked. */
   async function audit(
     chunkId: string,
     offset: number,
@@ -83,7 +83,7 @@ export function createChunkAccess(hub: HubState) {
     });
   }
 
-  /** One drive's copy; throws without an answer. One that is not whole counts no longer, so that healing makes another. */
+  /** Reads the copy on one drive; throws without an answer. A damaged copy no longer counts: healing makes another. */
   async function read(
     entry: WorkerEntry,
     chunkId: string,
@@ -104,7 +104,7 @@ export function createChunkAccess(hub: HubState) {
     return answer && answer.has === true;
   }
 
-  /** A drive that should have the chunk is away and may come back, as all are for a moment when the node has restarted. */
+  /** Whether a drive that should have the chunk is away and may come back, as all drives do after the node's restart. */
   function isAwaited(chunkId: string): boolean {
     const { catalog, held, fleet } = hub;
     const noted = held.of(chunkId).flatMap(({ drives }) => drives);
@@ -114,12 +114,12 @@ export function createChunkAccess(hub: HubState) {
   function holdersOf(chunkId: string): WorkerEntry[] {
     const { holders, catalog, workers } = hub;
     const ids = new Set(holders.of(chunkId).map(({ driveId }) => driveId));
-    // After a restart only the catalogue remembers.
+    // After a restart only the catalogue knows which drives have the chunk.
     for (const id of catalog.get(chunkId)?.targets ?? []) ids.add(id);
     return [...ids].map(workers.liveOne).filter((entry) => entry !== undefined);
   }
 
-  /** All other drives are asked at once; then one that has the chunk is read. */
+  /** Asks all other drives at once whether they have the chunk, and reads it from one that does. */
   async function search(
     chunkId: string,
     known: readonly WorkerEntry[],

@@ -1,4 +1,4 @@
-/** Removes chunks that nobody needs any more, from everywhere this node knows, a few at a time. */
+/** Deletes chunks that no owner needs any more from all drives that this node knows, a few at a time. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { HubState } from '../state.ts';
 import { dropCopy } from './placement.ts';
@@ -12,15 +12,15 @@ type Waiting = Map<string, number>;
 export type Deletions = ReturnType<typeof createDeletions>;
 
 export function createDeletions(hub: HubState) {
-  /** Oldest first. */
+  /** Chunks whose deletion has not begun yet, the oldest first. */
   const waiting = new Map<string, PromiseWithResolvers<void>>();
   const running = new Map<string, Promise<void>>();
-  /** What is left to do once the drives that were told have heard it, as they have at the next look. */
+  /** Chunks whose connected drives were told to delete them a moment ago, with the drives that are still to be told. */
   let told = new Map<string, Waiting>();
-  /** Since when a drive that seems to be here could not be told. */
+  /** For each chunk: since when a drive that seems to be present could not be told to delete it. */
   const unheard = new Map<string, number>();
 
-  /** The chunk counts no more from now on, and leaves the disks soon. */
+  /** Begins to delete a chunk. It no longer counts from now on, and its copies are removed soon. */
   function begin(chunkId: string): void {
     hub.catalog.leave(chunkId);
     told.delete(chunkId);
@@ -29,8 +29,8 @@ export function createDeletions(hub: HubState) {
   }
 
   /**
-   * Who puts the chunk anew waits for this, or the old deletion would take the new copies. But not for the others: a node
-   * that answers late holds up thousands.
+   * Ends the deletion of a chunk that is uploaded again: else it would remove the new copies too. The upload waits for
+   * this deletion only, and not for the thousands that may be waiting.
    */
   async function endOf(chunkId: string): Promise<void> {
     const asked = waiting.get(chunkId);
@@ -39,7 +39,7 @@ export function createDeletions(hub: HubState) {
     hub.catalog.forget(chunkId);
   }
 
-  /** Goes on with what a restart has cut off, and with drives that have come back. */
+  /** Goes on with deletions that a restart has interrupted, and with those on drives that have come back. */
   async function look(): Promise<void> {
     const { catalog, fleet } = hub;
     const before = told;
@@ -69,7 +69,7 @@ export function createDeletions(hub: HubState) {
     if (!asked || running.has(chunkId)) return;
     waiting.delete(chunkId);
     const work = remove(chunkId)
-      // It is still in the catalogue, and comes up again.
+      // After a failure the chunk is still in the catalogue, and the next look tries again.
       .catch(() => {})
       .finally(() => {
         running.delete(chunkId);
@@ -91,7 +91,7 @@ export function createDeletions(hub: HubState) {
     if (isGone) told.set(chunkId, drives);
   }
 
-  /** Its node may answer everybody but us, and each further try costs a request. */
+  /** Whether a drive could not be told for so long that this node gives up: each further try costs a request. */
   function isGivenUp(chunkId: string): boolean {
     const since = unheard.get(chunkId) ?? Date.now();
     unheard.set(chunkId, since);

@@ -1,11 +1,11 @@
-/** Which of this node's own drives have confirmed a copy of which chunk since they came. */
+/** Notes which drives, of those connected to this node, have confirmed a copy of a chunk. */
 import type { Stay } from '../workers/workers.ts';
 
-/** What is forgotten is asked for again. A drive can confirm whatever strangers send it. */
+/** The most chunks that are noted. For a forgotten one the drives are asked again. */
 const MAX_CHUNKS = 1_000_000;
 
 export class Holders {
-  /** By stay: what a drive held counts no more once it has left, and nothing has to be searched for that. */
+  /** Copies count for one stay of a drive. When it leaves, all of them end without a search. */
   readonly #stays = new Map<string, readonly Stay[]>();
 
   get size(): number {

@@ -1,4 +1,4 @@
-/** Where the copies of a chunk go, and putting them there. */
+/** Chooses drives for the copies of a chunk, and stores the copies there. */
 import { AppError } from '@tarvesk/basics';
 import { zonedPick } from '../fleet/pickers.ts';
 import type { HubState } from '../state.ts';
@@ -6,8 +6,8 @@ import type { Chunk, FleetCandidate } from '../types.ts';
 import type { Deletions } from './deletions.ts';
 
 /**
- * Spread over failure zones. A drive that is full or does not answer is taken only where nothing else is left: alone in
- * its zone it would else be chosen for every chunk, and fail each time.
+ * Chooses drives in different failure zones. A full or silent drive is taken only when no other is left: alone in its
+ * zone it would otherwise be chosen for every chunk, and fail each time.
  */
 export function pickTargets(
   { id, size }: { id: string; size: number },
@@ -22,7 +22,7 @@ export function pickTargets(
   return [...picks, ...zonedPick(id, others, count - picks.length, [...holders, ...picks])];
 }
 
-/** Puts one copy on a drive of the fleet. Gives the drive that has it, which another node may choose otherwise. */
+/** Stores a copy on a drive. Returns the drive that has taken it: another node may choose a different one. */
 export async function sendCopy(
   { workers, peers }: HubState,
   chunk: Chunk,
@@ -33,7 +33,7 @@ export async function sendCopy(
   return (await workers.put(id, chunk)) ? id : undefined;
 }
 
-/** Gives up a copy. False when the drive was not reached: it would keep the copy for ever. */
+/** Deletes a copy. False when the drive was not reached: it would keep the copy for ever. */
 export async function dropCopy(
   { workers, holders, peers, held, notary }: HubState,
   chunkId: string,
@@ -41,20 +41,20 @@ export async function dropCopy(
 ): Promise<boolean> {
   if (!local) return peers.deleteReplica(endpoint, chunkId, id, notary.drop(chunkId, id));
   holders.remove(chunkId, id);
-  // Another node counts on this very copy.
+  // The copy stays when another node counts on it.
   return held.of(chunkId).some(({ drives }) => drives.includes(id)) || workers.delete(id, chunkId);
 }
 
 export interface PutOptions {
-  /** For whom the chunk is kept, as the records name him. */
+  /** The owner's name in the records, as `underKey` makes it. */
   owner?: string | undefined;
-  /** The node that the owner wants a copy at. */
+  /** The node on which the owner wants a copy. */
   pin?: string | undefined;
-  /** The network that it comes from; none for the homeserver beside this node. */
+  /** The sender's network; undefined for the homeserver on this machine. */
   from?: string | undefined;
 }
 
-/** Takes a client's chunk: this node answers for its copies from now on. */
+/** Takes an uploaded chunk. From now on this node coordinates it: it sees to it that there are enough copies. */
 export async function coordinate(
   hub: HubState,
   deletions: Deletions,
@@ -64,7 +64,7 @@ export async function coordinate(
   const { id, bytes } = chunk;
   const { attribution, backstop, catalog, nodeId, shares, workers } = hub;
   const { rf } = hub.economy;
-  // Before anything is stored: the last owner may be giving the same chunk back at this moment.
+  // The owner is noted before the chunk is stored: the last owner may be giving the same chunk back at this moment.
   if (!catalog.get(id) && !shares.mayBringAnother(from)) throw new AppError('store-full', { status: 503 });
   const isWelcome = !owner || attribution.isOwner(owner) || shares.mayBringOwner(from);
   const name = owner && isWelcome && attribution.attribute(id, owner, bytes.length);
@@ -79,38 +79,38 @@ export async function coordinate(
     failureOf(attribution.commit()),
   ]);
   if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, missed, from);
-  // Also with a copy here: after a crash nobody would know which drives to tell when the chunk is given back.
+  // Without a saved catalogue nobody would know after a crash which drives to tell when the owner gives the chunk back.
   const [unlisted] = await Promise.all([failureOf(catalog.commit()), local && backstop?.synced()]);
-  // The owner's record and the backstop's file are enough to find the chunk again, and to heal it.
+  // If only the catalogue fails, the owner's record and this node's own file are enough to find and heal the chunk.
   const failure = unowned ?? (local && owner ? undefined : unlisted);
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);
-  // The owner hears that the chunk is not here, and must not pay for it.
+  // The upload has failed, so it must not count for the owner.
   if ((stored === 0 || failure) && name) {
     attribution.release(id, name);
     attribution.commitSoon();
   }
   if (failure) {
-    // The caller tries the next node, and these copies would stay on the drives.
+    // The caller now uploads to another node. Without a deletion these copies would stay on the drives for ever.
     if (isNew && !attribution.has(id)) deletions.delete(id);
     throw failure;
   }
   return {
     ok: stored > 0,
-    /** Durable copies, the backstop's among them. */
+    /** The number of copies, with the one in this node's own folder. */
     stored,
     rf,
     local,
     placed: placed.length,
-    /** Drives that confirmed. */
+    /** The drives that have confirmed a copy. */
     workers: placed,
-    /** One copy is on a drive of the node that the owner asked for. */
+    /** Whether a copy is on the node that the owner asked for. */
     pinned: isPinned && (own.length > 0 ? own.some((drive) => placed.includes(drive)) : local),
   };
 }
 
-/** Nobody would heal the chunk after a restart, or know whose it is. */
+/** An upload fails when its records can't be saved: after a restart nobody would heal the chunk or know its owner. */
 const failureOf = (commit: Promise<void>): Promise<AppError | undefined> =>
   commit.then(
     () => undefined,
@@ -140,7 +140,7 @@ async function placeAcrossFleet(hub: HubState, chunk: Chunk, isPinned: boolean) 
       if (drive) confirmed.add(drive);
     }),
   );
-  // On a slow line a copy may be there all the same, though nobody has confirmed it.
+  // A drive on a slow line may have the copy though it has not confirmed it, so it is noted as well.
   return { placed: [...confirmed], missed: drives.filter((id) => !confirmed.has(id)) };
 }
 
@@ -154,10 +154,10 @@ function remember(
   const former = catalog.get(id)?.targets ?? [];
   const live = new Set(fleet.entries().map((drive) => drive.id));
   catalog.set(id, { targets: [], ...catalog.get(id), size: bytes.length, from });
-  // Not forgotten: one that is only away may have the only copy.
+  // Absent drives stay in the record: one of them may have the only copy.
   const away = former.filter((drive) => !live.has(drive));
   catalog.move(id, placed, away, Date.now());
-  // Healing has it deleted once there are enough.
+  // An unconfirmed copy is noted as doubtful. Healing deletes it once there are enough others.
   const doubted = missed.filter((drive) => !former.includes(drive));
   catalog.move(id, [], doubted, -Date.now());
 }

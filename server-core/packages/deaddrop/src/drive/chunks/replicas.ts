@@ -1,4 +1,4 @@
-/** The copies that this node's drives keep for other nodes: taken in, fetched from where they are, and given up. */
+/** Stores, fetches and deletes copies of chunks that other nodes coordinate. */
 import { webEndpoint } from '@tarvesk/network';
 import { weightedPick } from '../fleet/pickers.ts';
 import { type Note, readNote } from '../inheritance/notes.ts';
@@ -8,12 +8,12 @@ import type { ChunkAccess } from './chunk-access.ts';
 
 const MAX_SOURCES = 8;
 
-/** `bytes` are what a pull has moved. */
+/** `bytes` is the size of the chunk that `pull` has fetched. */
 export type CopyAnswer =
   { ok: true; driveId: string; bytes?: number } | { ok: false; reason: string; bytes?: number };
 
 export function createReplicas(hub: HubState, access: ChunkAccess) {
-  /** `caller` is the network that asks; none for this machine. */
+  /** Stores a copy that another node sends. `caller` is its network; undefined for this machine. */
   async function accept(
     chunkId: string,
     bytes: Buffer,
@@ -26,7 +26,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return chunk ? store(chunk, driveId, noteIn(note, chunk.id, caller)) : { ok: false, reason: 'hash' };
   }
 
-  /** Fetches the chunk where it is, so that copies need not pass through their coordinator. */
+  /** Fetches a copy from the nodes that have one, so that the chunk's coordinator need not send it. */
   async function pull(
     chunkId: string,
     from: readonly unknown[],
@@ -41,7 +41,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     const sources = new Set(from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url)));
     const here = await ownCopy(id, sources.has(webEndpoint(publicUrl)));
     if (here) return { ...(await store(here, driveId, note)), bytes: here.bytes.length };
-    // Anybody can have us fetch: without a drive, and once we had the chunk, it would be for nothing.
+    // Without a drive the chunk could not be stored, and strangers could have it fetched for nothing.
     if (workers.live().length === 0) return { ok: false, reason: 'no-local-drive' };
     for (const source of sources) {
       if (!source || source === webEndpoint(publicUrl)) continue;
@@ -52,8 +52,8 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
   }
 
   /**
-   * Gives up the copy on one drive, or all of this node's. What another coordinator counts on stays, and so does what
-   * this node itself answers for.
+   * Deletes the copy on one drive, or all copies on this node's drives. A copy stays if another coordinator counts on it,
+   * or if this node itself coordinates the chunk.
    */
   async function remove(
     chunkId: string,
@@ -66,7 +66,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     const note = readNote(noteText, 'delete', id);
     const notes = held.of(id);
     const others = notes.filter((one) => one.node !== note?.node);
-    // The chunk's coordinators sign what they say; anybody else may only have heard of the chunk.
+    // Coordinators sign their orders. Without a signature anybody who knows the chunk's id could delete it.
     if (others.length > 0 && !note) return { ok: false };
 
     const own = catalog.get(id)?.targets ?? [];
@@ -78,14 +78,14 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     }
     if (note) for (const one of notes) if (!others.includes(one)) shortenNote(id, one.node, given);
     if (!catalog.get(id) && !attribution.has(id) && !attribution.isDamaged) await backstop?.delete(id);
-    // It comes back here or to another node, and the coordinator asks once more.
+    // An absent drive may come back, here or at another node. So the coordinator is told to ask again.
     const isAway = given.some((drive) => !workers.entries.has(drive) && hub.clock.inGrace(drive, Date.now()));
     return isAway ? { ok: false, reason: 'away' } : { ok: true };
   }
 
   /**
-   * The coordinator's note stays while it counts on another drive here, or on one that is away: after a restart only the
-   * note knows of it.
+   * Takes drives out of a coordinator's note. The note stays while it names another drive that is here or may come back:
+   * after a restart nothing else tells that the coordinator counts on that drive's copy.
    */
   function shortenNote(chunkId: string, node: string, given: readonly string[]): void {
     const { held, workers, fleet } = hub;
@@ -96,17 +96,17 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     else held.remove(chunkId, node);
   }
 
-  /** Coordinators that sign nothing may name a drive that has never had the copy, because another one here took it. */
+  /** The drives that an unsigned order means. It may name one that never had the copy, because another took it. */
   function givenUp(chunkId: string, driveId: string | undefined): string[] {
     const { holders, workers } = hub;
     const confirmed = holders.of(chunkId).map((stay) => stay.driveId);
     const drive = driveId?.toLowerCase();
     if (!drive) return confirmed;
-    // One that is here may have had the copy before we were started, and the others theirs for good reason.
+    // A drive that is here may have taken the copy before this node was started. Then the other copies stay.
     return confirmed.length === 0 || workers.entries.has(drive) ? [drive] : confirmed;
   }
 
-  /** Our own drives are asked only when the coordinator says that one of them has it. */
+  /** Looks for a copy on this node. Its drives are asked only if the coordinator says that one of them has the chunk. */
   function ownCopy(chunkId: string, isNamed: boolean): Promise<Chunk | undefined> {
     if (!isNamed) return Promise.resolve(hub.backstop?.get(chunkId));
     return access.get(chunkId).catch(() => undefined);
@@ -117,12 +117,12 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     driveId: string | undefined,
     note: Note | undefined,
   ): Promise<CopyAnswer> {
-    // Without its note anybody could have the copy deleted.
+    // A copy whose note can't be kept is refused: without the note anybody could delete the copy.
     if (note && !hub.held.hasRoomFor(note)) return { ok: false, reason: 'no-local-drive' };
     const { workers, holders } = hub;
     let taken = driveId?.toLowerCase() ?? '';
     if (!(await workers.put(taken, chunk))) {
-      // A drive that has a copy would take it again, and the coordinator count two.
+      // Drives with a copy are left out: one of them would confirm it again, and the coordinator would count two copies.
       const free = workers
         .live()
         .filter((entry) => entry.driveId !== taken && !holders.has(chunk.id, entry.driveId));
@@ -137,7 +137,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return { ok: true, driveId: taken };
   }
 
-  /** Anybody can make up a key and sign notes, which stay on our disk: those of strangers count for their network. */
+  /** Reads a note. One from an unknown node counts for the caller's network: strangers could fill the disk. */
   function noteIn(text: unknown, chunkId: string, caller: string | undefined): Note | undefined {
     const { fleet, nodeId } = hub;
     const note = readNote(text, 'keep', chunkId);

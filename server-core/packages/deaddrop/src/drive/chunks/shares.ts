@@ -1,16 +1,16 @@
-/** What strangers' chunks take up here. Stored ones never give way, each may be the only copy: so newcomers keep some room. */
+/** Shares out a node's room for chunks. A stored chunk is never removed for a new one, so newcomers keep some room. */
 import { getHeapStatistics } from 'node:v8';
 import { createPace, DAY_MS, OwnerTree } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { roomOf } from './backstop.ts';
 
-/** Of memory, for the records of chunks. */
+/** The share of memory for the records of chunks. */
 const MEMORY_SHARE = 1 / 4;
 const RECORD_BYTES = 1024;
-/** Owners that have nothing here yet: anybody can make up names, and each stays in memory and on the disk. */
+/** The most new owners in a day. Strangers can invent names, and each one takes up memory and disk. */
 const NEW_OWNERS = { most: 100_000, ms: DAY_MS };
 
-/** `from` is the network that brings something, and nothing for the homeserver beside this node: that has no share. */
+/** A limited room. `from` is the sender's network; undefined for the homeserver on this machine, which has no limit. */
 class Room {
   readonly #most: number;
   readonly #strangers = new OwnerTree();
@@ -36,7 +36,7 @@ export class Shares {
   readonly #records = new Room((getHeapStatistics().heap_size_limit * MEMORY_SHARE) / RECORD_BYTES);
   readonly #newOwners = createPace(NEW_OWNERS);
 
-  /** 0 for a node without a ceiling. */
+  /** `diskBytes` is 0 for a node without a limit. */
   constructor(diskBytes: number) {
     this.#disk = new Room(diskBytes || Number.MAX_SAFE_INTEGER);
   }

@@ -1,10 +1,10 @@
-/** What the address of a drive says about where it stands. */
+/** Tells from a drive's address in which network it stands. */
 import { isIP } from 'node:net';
 import { withoutMapping } from '@tarvesk/network';
 
 const groupsOf = (ipv6: string): string[] => ipv6.split(':').filter(Boolean).slice(0, 3);
 
-/** The network around an address: what stands in one of them is likely to fail together. */
+/** The network around an address. Drives in one network are likely to fail together. */
 export function ipZone(address: string): string {
   const text = withoutMapping(address.trim()).trim();
   const parts = text.split('.');
@@ -12,7 +12,7 @@ export function ipZone(address: string): string {
   return text.includes(':') ? `ip6:${groupsOf(text).join(':')}` : '';
 }
 
-/** What other nodes learn of a volunteer's address: `ipZone` gives the same for it. */
+/** The part of a volunteer's address that other nodes learn: enough for `ipZone`, too little to find him. */
 export function networkPart(address: string): string {
   const text = withoutMapping(address);
   if (isIP(text) === 4) return text.replace(/\d+$/, '0');
@@ -23,7 +23,7 @@ export interface Located {
   zone: string;
   addr: string;
   endpoint: string;
-  /** The network in which this node itself has seen the drive, or else the drive's node: nobody can invent it. */
+  /** The network in which this node itself has seen the drive, or the drive's node. Nobody can invent it. */
   site: string;
 }
 

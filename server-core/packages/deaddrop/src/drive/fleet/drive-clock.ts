@@ -1,11 +1,11 @@
-/** When drives were last seen, and how long the absent ones are waited for. */
+/** Notes when drives were last seen, and says how long the node waits for absent ones. */
 import type { Timing } from '../constants.ts';
 
 export class DriveClock {
   readonly #graceMs: number;
   readonly #timing: Timing;
   readonly #seen = new Map<string, number>();
-  /** Ends of announced maintenance. */
+  /** When the announced maintenance of each drive ends. */
   readonly #maintenance = new Map<string, number>();
 
   constructor(graceMs: number, timing: Timing) {
@@ -17,24 +17,24 @@ export class DriveClock {
     this.#seen.set(driveId, Math.max(now, this.#seen.get(driveId) ?? 0));
   }
 
-  /** An end that isn't ahead ends the maintenance; a long one is cut. */
+  /** Notes until when a drive is under maintenance, a day at most. A time in the past ends the maintenance. */
   setMaintenance(driveId: string, until: unknown, now = Date.now()): void {
     const end = Math.min(Number(until) || 0, now + this.#timing.MAINT_MAX_MS);
     if (end > now) this.#maintenance.set(driveId, end);
     else this.#maintenance.delete(driveId);
   }
 
-  /** 0 while there is none. */
+  /** When the drive's maintenance ends; 0 when there is none. */
   maintenanceEnd(driveId: string, now = Date.now()): number {
     const end = this.#maintenance.get(driveId) ?? 0;
     return end > now ? end : 0;
   }
 
-  /** Whether an absent drive is still waited for. */
+  /** Whether the node still waits for an absent drive. */
   readonly inGrace = (driveId: string, now: number): boolean => {
     if (this.maintenanceEnd(driveId, now) > 0) return true;
     const seen = this.#seen.get(driveId);
-    // Noted while the clock was ahead: the waiting begins anew.
+    // The drive was seen while the clock was ahead. The waiting begins anew.
     if (seen !== undefined && seen > Date.now()) this.#seen.set(driveId, now);
     return seen !== undefined && now - seen < this.#graceMs;
   };

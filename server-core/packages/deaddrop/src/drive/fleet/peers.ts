@@ -21,7 +21,7 @@ const REPLY_BYTES = 64 * 1024;
 const MARKS_KEPT_MS = 60 * 60 * 1000;
 const MAX_MARKS = 10_000;
 
-/** `no-route`: an older node, which must be sent the bytes. */
+/** `no-route` means an older node that can't fetch chunks itself: the bytes must be sent to it. */
 export type PullOutcome = { ok: boolean; bytes: number; driveId: string } | 'no-route';
 
 export type DrivePeers = ReturnType<typeof createDrivePeers>;
@@ -31,7 +31,7 @@ linkLocal.addSubnet('169.254.0.0', 16, 'ipv4');
 linkLocal.addSubnet('fe80::', 10, 'ipv6');
 const isLinkLocal = (ip: string): boolean => linkLocal.check(ip, isIP(ip) === 6 ? 'ipv6' : 'ipv4');
 
-/** Also in a private network: there such addresses lead to the services of the machine's host, not to nodes. */
+/** An HTTP client that never asks link-local addresses: they lead to services of the hosting company, not to nodes. */
 function withoutLinkLocal(): HttpClient {
   const lookup = createHostLookup();
   return createHttpClient({
@@ -44,7 +44,7 @@ function withoutLinkLocal(): HttpClient {
   });
 }
 
-/** What the operator has set himself: it says where strangers may send this node. */
+/** The addresses that the operator has set himself. By them the node decides which private addresses it may ask. */
 export type Reach = Pick<PeerClientOptions, 'named' | 'ownUrl'>;
 
 export function createDrivePeers({
@@ -59,17 +59,17 @@ export function createDrivePeers({
 }) {
   const http = withoutLinkLocal();
   const client = createPeerClient({ http, hangsMs: timing.SILENT_MS, ...reach });
-  /** Nodes with the path of a route that came later, until they may have been updated. */
+  /** Routes that older nodes lack, as address and path. They are tried again after an hour: the node may be updated. */
   const lacking = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
 
   /**
-   * The drive that has taken a copy, which may be another than the one that was asked for. Only a drive that the node itself
-   * has told of: another's would be blamed for the missing copy, and for one that is nowhere it would be made for ever.
+   * The drive that has taken a copy. A node may choose another than was asked for, but only one of its own. Else the copy
+   * would be looked for on somebody else's drive, or made again and again for a drive that doesn't exist.
    */
   const takerOf = (named: unknown, asked: string, endpoint: string): string =>
     isDriveId(named) && isAt(named.toLowerCase(), endpoint) ? named.toLowerCase() : asked;
 
-  /** Nothing when the node can't be reached or doesn't answer in time. */
+  /** Asks a node. Undefined when it can't be reached or doesn't answer in time. */
   async function ask(
     endpoint: string,
     path: string,
@@ -96,7 +96,7 @@ export function createDrivePeers({
     return lacking.has(name) ? 'no-route' : reply;
   }
 
-  /** The drive that took the copy. */
+  /** Sends a copy to another node. Returns the drive that took it. */
   async function replicate(endpoint: string, chunk: Chunk, driveId: string, note: string) {
     const { id, bytes } = chunk;
     const headers = {
@@ -117,7 +117,7 @@ export function createDrivePeers({
   return {
     replicate,
 
-    /** The peer's drive list; `message` tells it ours. Nothing when it didn't answer. */
+    /** Asks a node for its drives, and names this node's own in `message`. Undefined when it doesn't answer. */
     async gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined> {
       const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_ANSWER };
       const { drives } = fieldsIn(await post(endpoint, '/drive/gossip', message, options));
@@ -143,7 +143,7 @@ export function createDrivePeers({
       return reply && isSuccess(reply.status) ? checkedChunk(chunkId, reply.body) : undefined;
     },
 
-    /** Undefined when the node doesn't know or didn't answer. */
+    /** Whether a node has the chunk; undefined when it doesn't know or didn't answer. */
     async has(endpoint: string, chunkId: string): Promise<boolean | undefined> {
       const { has } = fieldsIn(await ask(endpoint, `/drive/have/${chunkId}`));
       return typeof has === 'boolean' ? has : undefined;

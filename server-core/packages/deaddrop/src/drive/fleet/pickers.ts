@@ -1,4 +1,4 @@
-/** Which drives take a chunk: every node that knows the same drives comes to the same answer. */
+/** Chooses drives for a chunk. All nodes that know the same drives choose the same ones. */
 import { blake3 } from '@tarvesk/crypto/blake3';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { driveZone, type Located } from './addresses.ts';
@@ -11,7 +11,7 @@ export interface Weighted {
 
 export type Candidate = Weighted & Located;
 
-/** The first eight bytes of the hash of "key|drive". */
+/** A drive's lot for one chunk: a random-looking number that is the same on every node. */
 function drawOf(key: string, driveId: string): bigint {
   const digest = blake3(utf8(`${key}|${driveId}`));
   return new DataView(digest.buffer, digest.byteOffset).getBigUint64(0);
@@ -25,13 +25,13 @@ export function hrwPick(key: string, driveIds: readonly string[], count: number)
     .map(({ id }) => id);
 }
 
-/** Lowest first: the more room a drive has, the better its chance. */
+/** The drive with the lowest score is chosen first. The more free room it has, the better its chance. */
 function scoreOf(key: string, { id, free }: Weighted): number {
   const draw = (Number(drawOf(key, id) >> 8n) + 1) / 2 ** 56;
   return -Math.log(draw) / Math.max(1, free || 1);
 }
 
-/** A drive that two nodes report is one place. */
+/** Puts the drives into order by score. A drive that two nodes report counts once. */
 function ranked<T extends Weighted>(key: string, candidates: readonly T[]): T[] {
   const seen = new Set<string>();
   return candidates
@@ -46,7 +46,7 @@ export const weightedPick = (key: string, candidates: readonly Weighted[], count
     .slice(0, Math.max(0, count))
     .map(({ id }) => id);
 
-/** Each drive costs a hash for every chunk, and a node can name thousands: of a large site each chunk sees another part. */
+/** The most drives of one site that are considered for a chunk, since each costs a hash. The next chunk sees others. */
 const MOST_OF_A_SITE = 200;
 
 function fewOfEachSite<T extends Located>(key: string, candidates: readonly T[]): readonly T[] {
@@ -59,9 +59,9 @@ function fewOfEachSite<T extends Located>(key: string, candidates: readonly T[])
 }
 
 /**
- * Each copy goes where there are fewest yet: one for each failure zone first, and a second one only where every zone has
- * one. Among equal zones the site decides: a node can name as many zones as it likes, and would else get all copies of a chunk.
- * `holders` have a copy already.
+ * Spreads copies over failure zones: a zone gets a second one only when every zone has one. Among equal zones the site
+ * with fewest copies is chosen: a node can invent zones, and would otherwise get all copies of a chunk. `holders` have
+ * a copy already.
  */
 export function zonedPick<Drive extends Candidate>(
   key: string,

@@ -1,9 +1,9 @@
-/** How long other nodes have told nothing: counted over restarts, or a node that starts anew each night would never see one go. */
+/** Counts how long other nodes have been silent. The count survives restarts: some nodes are switched off every night. */
 import { type SmallFile, smallFile } from '../records/small-file.ts';
 import type { Log } from '../types.ts';
 
 export class Silence {
-  /** When each node was last heard, as if this one had never been off: its own absence is nobody's silence. */
+  /** When each node was last heard. The time in which this node itself was off doesn't count. */
   readonly #heard = new Map<string, number>();
   readonly #file: SmallFile;
 
@@ -17,7 +17,7 @@ export class Silence {
     this.#heard.set(nodeId, now);
   }
 
-  /** For a node that was never heard it begins with the first question. */
+  /** How long a node has been silent. For one that was never heard, the count begins with this call. */
   of(nodeId: string): number {
     const now = Date.now();
     const heard = this.#heard.get(nodeId);
@@ -25,7 +25,7 @@ export class Silence {
     return now - (heard ?? now);
   }
 
-  /** Of `coordinators` alone, whose chunks we hold: anybody can make up others. */
+  /** Saves the silence of `coordinators` only, whose chunks this node holds. Strangers can invent any number. */
   save(coordinators: ReadonlySet<string>): void {
     const now = Date.now();
     for (const nodeId of this.#heard.keys()) if (!coordinators.has(nodeId)) this.#heard.delete(nodeId);

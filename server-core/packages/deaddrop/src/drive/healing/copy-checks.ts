@@ -1,17 +1,17 @@
 /**
- * Fetches a copy now and then that a drive or another node says it has. They could else confirm everything and keep
- * nothing, and nobody would know before the chunk is needed.
+ * Now and then fetches a copy that a drive or another node claims to have. Else one that confirms everything and keeps
+ * nothing would be noticed only when a user needs his file.
  */
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import type { HubState } from '../state.ts';
 import type { FleetCandidate } from '../types.ts';
 
-/** Looked through in one go for a copy on a live drive. */
+/** The most chunks that one search for a copy to check goes through. */
 const LOOKS = 5000;
-/** Who can't show so many copies in a row, though he answers, is not counted on. */
+/** A drive or node that answers, but lacks so many copies in a row, is left out for a day. */
 const FAILURES = 5;
 
-/** Who answers for its copies: the drive itself, or another node for all of its drives. */
+/** A drive connected here answers for its own copies. Another node answers for those on all of its drives. */
 const keeperOf = ({ id, local, endpoint }: FleetCandidate): string => (local ? id : endpoint);
 
 type Copy = readonly [chunkId: string, drive: FleetCandidate];
@@ -19,7 +19,7 @@ type Copy = readonly [chunkId: string, drive: FleetCandidate];
 export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'>) {
   let chunks: Iterator<[string, { readonly targets: readonly string[] }]> | undefined;
 
-  /** One copy, and more of the same keeper as long as they are missing. */
+  /** Checks one copy. While copies are missing, more of the same drive or node are checked. */
   async function look(isMeant: (drive: FleetCandidate) => boolean): Promise<void> {
     const { fleet, catalog, log } = hub;
     let keeper: string | undefined;
@@ -33,7 +33,7 @@ export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'
     for (const driveId of fleet.leaveOut(keeper)) await catalog.doubt(driveId);
   }
 
-  /** From where the last look ended: in time every chunk has its turn. */
+  /** Finds a copy to check. The search goes on where the last one ended, so that every chunk has its turn. */
   function next(isMeant: (drive: FleetCandidate) => boolean): Copy | undefined {
     const { catalog, fleet } = hub;
     const drives = fleet.entries().filter(isMeant);
@@ -55,12 +55,12 @@ export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'
     return undefined;
   }
 
-  /** Only where the keeper itself answers: a slow line or a proxy's error page says nothing of the copy. */
+  /** Whether a copy is certainly missing. A slow line or a proxy's error page proves nothing. */
   async function isMissing([chunkId, { id, local, endpoint }]: Copy): Promise<boolean> {
     const { peers, catalog, workers } = hub;
     if (local) {
       const entry = workers.liveOne(id);
-      // A missing one is forgotten there.
+      // `read` itself notes that a copy is missing.
       return entry
         ? access.read(entry, chunkId).then(
             (chunk) => !chunk,
@@ -76,7 +76,7 @@ export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'
     return true;
   }
 
-  /** One copy of another node and one on an own drive: whoever has many must not hide the others. */
+  /** Checks one copy on another node and one on a drive connected here, so that both kinds have their turn. */
   return async (): Promise<void> => {
     await look((drive) => !drive.local);
     await look((drive) => drive.local);

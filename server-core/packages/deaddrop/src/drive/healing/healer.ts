@@ -10,10 +10,10 @@ import { type FleetView, isBack, isSettled, isWaitedFor, liveCopies, planChunk }
 import { runPool } from './pool.ts';
 import { HealStats } from './stats.ts';
 
-/** Chunks looked at, and plans made, before others may have a turn. A plan hashes once for each drive. */
+/** Requests are served after so many chunks, or so many plans. A plan takes longer, as it hashes each drive. */
 const LOOKS_A_STEP = 500;
 const PLANS_A_STEP = 5;
-/** Jobs at a time while clients put or read chunks here. */
+/** How many chunks are healed at a time while clients upload or read chunks here. */
 const BESIDE_TRAFFIC = 3;
 
 export type Healer = ReturnType<typeof createHealer>;
@@ -23,12 +23,12 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
   const limits = new HealLimits(hub.settings);
   /** Chunks that are being copied. */
   const copying = new Set<string>();
-  /** No copy could be made, or nowhere: they must not stand in the way of those where it can. */
+  /** Chunks of which no copy could be made. They come last, so that they don't hold up the others. */
   const hopeless = new Set<string>();
   let next: NodeJS.Timeout | undefined;
   let isStopped = false;
 
-  /** One pass, and after it as many as still find something to do. */
+  /** Goes through all chunks once, and again as long as there is something to do. */
   const heal = joinedAfresh(async (): Promise<void> => {
     clearTimeout(next);
     try {
@@ -39,13 +39,13 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     }
   });
 
-  /** Resolves when the copies on their way have arrived or failed. */
+  /** Ends the healing. Resolves when the copies on their way have arrived or failed. */
   function stop(): Promise<void> {
     isStopped = true;
     return heal();
   }
 
-  /** Whether another pass should follow: something is left over, or copies were made and more may be possible now. */
+  /** Heals chunks. True when another pass should follow: chunks are left over, or new copies may allow further ones. */
   async function pass(): Promise<boolean> {
     const { catalog } = hub;
     if (catalog.size === 0) return false;
@@ -54,7 +54,7 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     const looked = performance.now();
     const before = stats.done;
     let at = 0;
-    // With very many chunks most of the time would go into looking at them: then a pass does more than one batch.
+    // The search through very many chunks takes long. Then as much time goes into healing, and not only one batch.
     while (at < found.length && !isStopped) {
       await healBatch(found.slice(at, at + HEAL_BATCH));
       at += HEAL_BATCH;
@@ -75,7 +75,7 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     return { drives, byId, rf: economy.rf, now, inGrace: clock.inGrace, forgetMs: timing.GONE_FORGET_MS };
   }
 
-  /** Those with the fewest live copies first. */
+  /** The chunks that need something, those with the fewest live copies first. */
   async function endangered(): Promise<string[]> {
     const { catalog, backstop } = hub;
     const view = lookAround();
@@ -88,9 +88,9 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
         if (isSettled(record, view)) continue;
         const live = liveCopies(record, view);
         if (live < view.rf && !record.gone && isWaitedFor(record, view)) continue;
-        // Every drive there is has one; it waits for others.
+        // Every drive has a copy already. The chunk waits for more drives.
         if (live < view.rf && live === view.byId.size) continue;
-        // Nothing to copy from, until a drive comes back.
+        // There is no copy to read from until a drive comes back.
         if (live === 0 && !backstop?.has(chunkId) && !isBack(record, view)) continue;
         if (hopeless.has(chunkId)) {
           failed.push(chunkId);
@@ -105,7 +105,7 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     return [...byCopies.flat(), ...failed];
   }
 
-  /** Planned only now: much may have changed since the chunk was found. */
+  /** Heals some chunks. Each is planned only now, since much may have changed after the search. */
   async function healBatch(chunkIds: readonly string[]): Promise<void> {
     const { catalog, settings, traffic } = hub;
     const view = lookAround();
@@ -119,10 +119,11 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     }
     await runPaced(plans(), undefined, () => isStopped);
     await runPool(jobs, {
-      // Those who wait for an answer go first.
+      // While clients wait for an answer, fewer chunks are healed at a time.
       parallel: () => (traffic.waiting > 0 ? Math.min(BESIDE_TRAFFIC, settings.HEAL_PAR) : settings.HEAL_PAR),
       perDrive: settings.HEAL_PER_DRIVE,
-      // Also those that it is read from: a line at home that many share brings none of them in time.
+      // Drives that are read from count as well: many transfers at once over a volunteer's line at home would all time
+      // out.
       drivesOf: ({ plan: { live, picks } }) =>
         picks.length > 0 ? [...live, ...picks].map(({ id }) => id) : [],
       run,

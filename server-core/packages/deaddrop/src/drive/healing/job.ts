@@ -1,4 +1,4 @@
-/** Carries out what was planned for one chunk: gives up surplus copies, and makes the missing ones. */
+/** Carries out the plan for one chunk: deletes surplus copies, and makes the missing ones. */
 import { isDeepStrictEqual } from 'node:util';
 import { atRandom } from '@tarvesk/basics';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
@@ -29,7 +29,8 @@ export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Pro
   const { rf } = hub.economy;
   const { drops, picks, live, doubted, due, record } = plan;
   if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
-  // On disk first: after a crash in between, the next choice could else give up the very copies that this one keeps.
+  // The record is saved before copies are deleted. After a crash the next plan could else delete the ones that this one
+  // keeps.
   if (drops.length > 0) await catalog.commit();
   const kept: string[] = [];
   for (const drive of drops) if (!(await dropCopy(hub, chunkId, drive))) kept.push(drive.id);
@@ -45,7 +46,7 @@ export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Pro
   if (missed.length > 0) catalog.move(chunkId, [], missed, -Date.now());
   if (made.length === 0) {
     const empty = await emptyHolders(hub, chunkId, live);
-    // Not forgotten: one of these drives may only have left its node a moment ago.
+    // These drives stay in the record as doubtful: one may only have left its node a moment ago.
     if (empty.length > 0) catalog.move(chunkId, [], empty, -Date.now());
     return false;
   }
@@ -55,7 +56,7 @@ export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Pro
     const { length } = live;
     log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${rf}`);
   } else {
-    // Its last owner gave the chunk back while it was copied.
+    // The last owner gave the chunk back while it was copied, so the new copies are deleted.
     for (const drive of fleet.entries()) if (made.includes(drive.id)) await dropCopy(hub, chunkId, drive);
   }
   return true;
@@ -65,7 +66,7 @@ const drivesIn = ({ targets, gone }: CatalogRecord) => [targets, new Set(gone?.k
 const isChanged = (now: CatalogRecord | undefined, next: CatalogRecord): boolean =>
   now !== undefined && !isDeepStrictEqual(drivesIn(now), drivesIn(next));
 
-/** Gives the drives that have the chunk now. Those of other nodes fetch it themselves where they can. */
+/** Makes copies, and returns the drives that have the chunk now. Other nodes fetch it themselves if they can. */
 async function makeCopies(
   hub: HealNeeds,
   chunkId: string,
@@ -76,7 +77,7 @@ async function makeCopies(
   const note = hub.notary.keep(chunkId, [...holders, ...picks]);
   const from = sourceUrls(holders);
   const made: string[] = [];
-  // A node that is the only source of its own copy would check itself.
+  // A node can't fetch the chunk from itself alone: it could confirm a copy that it doesn't have. So this node sends it.
   const byUs = picks.filter(({ local, endpoint }) => local || from.every((url) => url === endpoint));
 
   await Promise.all(
@@ -98,7 +99,7 @@ async function makeCopies(
   return [...new Set(made)];
 }
 
-/** Reads the chunk once and sends it to all of them. */
+/** Reads the chunk once and sends it to all `drives`. */
 async function relay(
   hub: HealNeeds,
   chunkId: string,
@@ -124,7 +125,7 @@ async function relay(
   });
 }
 
-/** A whole copy: the backstop's, else that of the holder with the fewest failures, and last of one that was silent. */
+/** Reads a copy: this node's own file, else that of the drive with the fewest failures, and last of a silent one. */
 async function readCopy(
   { backstop, stats, workers, peers, access, timing }: HealNeeds,
   chunkId: string,
@@ -137,7 +138,7 @@ async function readCopy(
   )) {
     if (chunk) break;
     const entry = workers.liveOne(id);
-    // Nobody waits for it, and older clients have put pieces of 8 MiB.
+    // Healing may take longer than a client would wait, and chunks of older clients are as large as 8 MiB.
     const copy = entry ? access.read(entry, chunkId, timing.PULL_TIMEOUT) : peers.get(endpoint, chunkId);
     chunk = await copy.catch(() => undefined);
   }
@@ -148,7 +149,7 @@ async function readCopy(
 const sourceUrls = (holders: readonly FleetCandidate[]): string[] =>
   atRandom([...new Set(holders.map(({ endpoint }) => endpoint))].filter(Boolean));
 
-/** Holders that say for certain that they have no copy. */
+/** Drives that should have a copy, but whose nodes say for certain that they have none. */
 async function emptyHolders({ peers }: HealNeeds, chunkId: string, holders: readonly FleetCandidate[]) {
   const others = holders.filter(({ local }) => !local);
   const answers = await Promise.all(others.map(({ endpoint }) => peers.has(endpoint, chunkId)));

@@ -1,4 +1,4 @@
-/** What healing may take of the node: memory for chunks on their way, and bytes a second. */
+/** Limits how much memory, and how many bytes a second, healing takes on a node. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { within } from '@tarvesk/basics';
 
@@ -20,7 +20,7 @@ export class HealLimits {
 
   /** Runs `work` once there is room for its buffers. After a minute it runs all the same: healing must not stand still. */
   async holding<T>(bytes: number, work: () => Promise<T>): Promise<T> {
-    // One that fits nowhere would wait for ever.
+    // A chunk that is larger than the whole limit would wait for ever.
     if (bytes <= 0 || bytes >= this.#mem) return work();
     const deadline = Date.now() + LONGEST_WAIT_MS;
     while (this.#held + bytes > this.#mem && Date.now() < deadline)
@@ -35,7 +35,7 @@ export class HealLimits {
     }
   }
 
-  /** Waits as the ceiling on speed asks, which holds for the whole node. */
+  /** Waits when healing has sent more than its speed limit allows, which holds for the whole node. */
   async throttle(bytes: number): Promise<void> {
     if (!(this.#bps > 0)) return;
     const now = Date.now();

@@ -1,4 +1,4 @@
-/** What a chunk needs: pure, from its record and a look at the fleet. */
+/** Decides what a chunk needs, by its record and the drives that are present. Nothing is changed here. */
 import { pickTargets } from '../chunks/placement.ts';
 import { zonedPick } from '../fleet/pickers.ts';
 import type { CatalogRecord } from '../records/catalog.ts';
@@ -15,32 +15,32 @@ export interface FleetView {
 }
 
 export interface ChunkPlan {
-  /** The record as it stands once the drops are done. */
+  /** The chunk's record after the surplus copies are deleted. */
   readonly record: CatalogRecord;
   /** Drives whose copies are surplus. */
   readonly drops: readonly FleetCandidate[];
-  /** Live holders, in target order. */
+  /** Present drives with a copy, in the order of the record's `targets`. */
   readonly live: readonly FleetCandidate[];
-  /** Live drives that may have a copy which doesn't count. */
+  /** Present drives that may have a copy, but have not confirmed it. */
   readonly doubted: readonly FleetCandidate[];
-  /** Missing holders past their grace: each copy made replaces one. */
+  /** Absent drives for which the node no longer waits. Each new copy replaces one of theirs. */
   readonly due: readonly string[];
   /** Drives that are to receive a copy. */
   readonly picks: readonly FleetCandidate[];
 }
 
-/** The common case, without making anything: a pass looks at every chunk. */
+/** Whether a chunk needs nothing. Healing looks at every chunk, so this test is quick and makes no objects. */
 export const isSettled = ({ targets, gone }: CatalogRecord, { byId, rf }: FleetView): boolean =>
   !gone && targets.length === rf && targets.every((id) => byId.has(id));
 
 export const liveCopies = ({ targets }: CatalogRecord, { byId }: FleetView): number =>
   targets.reduce((count, id) => count + (byId.has(id) ? 1 : 0), 0);
 
-/** There is one again on a drive that was replaced. */
+/** Whether a drive that was replaced has come back, perhaps with its copy. */
 export const isBack = ({ gone }: CatalogRecord, { byId }: FleetView): boolean =>
   gone?.keys().some((id) => byId.has(id)) ?? false;
 
-/** The copies will be enough if the absent drives come back in time. */
+/** Whether there will be enough copies if the absent drives come back in time. */
 export const isWaitedFor = ({ targets }: CatalogRecord, { byId, rf, now, inGrace }: FleetView): boolean =>
   targets.length >= rf && targets.every((id) => byId.has(id) || inGrace(id, now));
 

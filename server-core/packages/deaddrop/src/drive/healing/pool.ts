@@ -1,14 +1,14 @@
 /** Runs jobs side by side, never too many on one drive: a slow one must not take all places. */
 
-/** How far ahead a startable job is looked for, in multiples of the places. */
+/** When the next job's drive is busy, this many times as many jobs as may run at once are searched for another. */
 const LOOK_AHEAD = 4;
 
 export interface PoolOptions<Job> {
-  /** Asked before each start. */
+  /** How many jobs may run at once; asked before each start. */
   parallel: () => number;
   perDrive: number;
   drivesOf: (job: Job) => readonly string[];
-  /** Never fails. */
+  /** Must never throw. */
   run: (job: Job) => Promise<void>;
 }
 

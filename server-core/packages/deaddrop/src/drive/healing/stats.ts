@@ -24,10 +24,10 @@ export class HealStats {
   readonly #speeds = new BoundedMap<string, DriveSpeed>({ max: MAX_DRIVES });
   #lastDay: { t: number; bytes: number }[] = [];
 
-  /** How a drive has done as a target of copies: shown to its owner, and the reliable ones are read first. */
+  /** How fast and how reliably a drive takes copies. Its owner sees that, and reliable drives are read first. */
   speedOf = (driveId: string): DriveSpeed => this.#speeds.get(driveId) ?? { bps: 0, fail: 0 };
 
-  /** An older node doesn't tell how large its copy was. */
+  /** Notes a copy. `bytes` is 0 for an older node, which doesn't tell how large its copy was. */
   copied(driveId: string, bytes: number, ms: number, isMade: boolean): void {
     const { bps, fail } = this.speedOf(driveId);
     if (!isMade) {

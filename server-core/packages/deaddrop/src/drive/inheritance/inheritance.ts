@@ -1,4 +1,4 @@
-/** Goes on with chunks whose coordinator is gone for good: without this nobody would replace the drives that leave. */
+/** Takes over chunks whose coordinator is gone for good. Else nobody would replace the copies on drives that leave. */
 import { inParallel } from '@tarvesk/basics';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import { hrwPick } from '../fleet/pickers.ts';
@@ -8,13 +8,13 @@ import type { Note } from './notes.ts';
 import type { OwnersWord } from './owners-word.ts';
 
 const PARALLEL = 4;
-/** Gathered before any is taken over, so that a pass over very many notes holds little. */
+/** Chunks are taken over in groups of this size, so that a pass over very many of them needs little memory. */
 const BATCH = 500;
 
 export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }: OwnersWord) {
   /**
-   * All holders that know the same drives put them into the same order. The first takes the chunk over after a day, and each
-   * next one after another: who says that he keeps a chunk may do nothing for it.
+   * Takes over a chunk when it is this node's turn. All nodes put the chunk's drives into the same order. The node of the
+   * first one takes over after a day, and each next one a day later, since those before it may do nothing.
    */
   async function take(chunkId: string, note: Note): Promise<boolean> {
     const { fleet, catalog, attribution, held, shares, workers } = hub;
@@ -26,16 +26,16 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
     if (!own || !hub.fleet.isLost(note.node, place + 1)) return false;
 
     const known = catalog.get(chunkId);
-    // Anybody can make up nodes that leave chunks: they take up room like those that are put here.
+    // A stranger can invent a lost node and its chunks, so they count for his share of the room, as uploads do.
     const from = note.by ?? note.node;
-    // A large node that is gone may have had more owners than strangers bring in days.
+    // Only owners in a stranger's note are limited. A large node that is gone may have had very many.
     const isWelcome = (owner: string) => attribution.isOwner(owner) || shares.mayBringOwner(note.by);
     if (!(known || shares.mayBringAnother(from)) || !note.owners.every(isWelcome)) return false;
 
     const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
     if (size === undefined) return false;
     for (const owner of note.owners) {
-      // Counted for its owner at the first of them only.
+      // Several nodes may take over the same chunk. Its size counts for the owner only on the first of them.
       if (!attribution.isHeldBy(chunkId, owner))
         attribution.attribute(chunkId, owner, place === 0 ? size : 0);
     }
@@ -49,8 +49,8 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
   }
 
   /**
-   * The other holders are asked to store their copy once more, from where it is: that checks it, and they learn who
-   * counts on it now. Else another node could have it deleted.
+   * Finds the drives that still have the chunk. Their nodes are asked to store the copy anew, which checks it and leaves
+   * this node's note with them. Without the note another node could have the copy deleted.
    */
   async function holdersAmong(
     chunkId: string,

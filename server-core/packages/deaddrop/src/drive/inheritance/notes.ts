@@ -1,6 +1,6 @@
 /**
- * What a coordinator tells the holders of its chunks: who it is, for whom it keeps the chunk, and on which drives. With
- * that they can go on without it, and know whose word counts when a copy is to be deleted.
+ * A coordinator sends a note with each copy: who it is, for which owners it keeps the chunk, and on which drives. With
+ * the note other nodes can take over when the coordinator is gone, and know who may have a copy deleted.
  */
 import { cutOr, fieldsOf, listOf, parseJson } from '@tarvesk/basics';
 import { isSignedText } from '@tarvesk/network';
@@ -14,18 +14,18 @@ export interface Note {
   readonly owners: readonly string[];
   readonly drives: readonly string[];
   readonly at: number;
-  /** The network that a note came from whose coordinator the registry doesn't know. Its holder adds it. */
+  /** The network from which the note came, if its coordinator is not in the registry. The receiving node adds it. */
   readonly by?: string | undefined;
-  /** All its owners have given the chunk back since. Its holder adds it, for the day when the coordinator is gone. */
+  /** True once all owners have given the chunk back. The receiving node adds it, for when the coordinator is gone. */
   readonly isFree?: boolean | undefined;
 }
 
-/** Also bounds how long an overheard order to delete could be repeated. */
+/** How long a note is valid. An eavesdropper could repeat an order to delete only for so long. */
 const VALID_MS = 10 * 60 * 1000;
 const MAX_OWNERS = 16;
-/** With them the whole note still fits into `MAX_NOTE`. */
+/** The most bytes for the owners' names, so that the whole note fits into `MAX_NOTE`. */
 const OWNERS_BYTES = 3500;
-/** Stands for those that don't fit. Nobody can sign for it, so the chunk is never taken for given up by all. */
+/** Stands for owners who don't fit into the note. Nobody can give the chunk back for them, so it stays. */
 const FURTHER_OWNERS = '?';
 const MAX_DRIVES = 32;
 const MAX_NOTE = 8192;
@@ -36,8 +36,8 @@ const signedText = (purpose: Purpose, chunkId: string, payload: string): string 
   `tarvesk/drive-note/v1|${purpose}|${chunkId}|${payload}`;
 
 /**
- * Fits into a header. Older holders know the coordinator by its `endpoint` only: without it they would count it as lost
- * after a day, and delete its copies at another node's word.
+ * Writes a note that fits into a header. Older nodes know a coordinator by its `endpoint` only: without it they would
+ * take the coordinator for lost after a day, and let other nodes delete its copies.
  */
 export function writeNote(
   sign: (text: string) => string,
@@ -50,7 +50,7 @@ export function writeNote(
   return `${payload}.${sign(signedText(purpose, chunkId, payload))}`;
 }
 
-/** Anybody can put a chunk for names of his own making: without a bound the note would be none, and protect nothing. */
+/** Cuts the list of owners. A stranger can upload a chunk for any number of names, and too long a note is refused. */
 function fitting(owners: readonly string[]): readonly string[] {
   let bytes = 0;
   const end = owners.findIndex((owner, at) => {
@@ -66,19 +66,19 @@ export function createNotary(
   attribution: Pick<Attribution, 'ownersOf'>,
 ) {
   return {
-    /** For the holders of a copy, if any is at another node; `all` are those that have one or get one. */
+    /** The note for `all` drives that have or get a copy. Empty when all of them are connected to this node. */
     keep(chunkId: string, all: readonly Pick<FleetCandidate, 'id' | 'local'>[]): string {
       if (all.every(({ local }) => local)) return '';
       const [owners, drives] = [attribution.ownersOf(chunkId), all.map(({ id }) => id)];
       return writeNote(sign, 'keep', chunkId, { node, endpoint, owners, drives, at: Date.now() });
     },
-    /** Proves that the coordinator itself gives up the copy on this drive: whoever gets the order could else pass it on. */
+    /** The order to delete the copy on one drive. It names the drive, so that nobody can use it for other copies. */
     drop: (chunkId: string, drive: string): string =>
       writeNote(sign, 'delete', chunkId, { node, endpoint, owners: [], drives: [drive], at: Date.now() }),
   };
 }
 
-/** Nothing for a note that is missing, old, or not by the node that it names. */
+/** Reads a note. Undefined when it is missing, old, or not signed by the node that it names. */
 export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note | undefined {
   if (typeof text !== 'string' || text.length > MAX_NOTE) return undefined;
   const [payload = '', signature = ''] = text.split('.');

@@ -1,6 +1,6 @@
 /**
- * What owners give back of the chunks that other nodes coordinate. Should a coordinator be gone, nobody else's word takes away
- * what it left.
+ * Notes which chunks of other coordinators their owners have given back. When a coordinator is gone, its chunks are
+ * deleted here only if their owners want it.
  */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { Deletions } from '../chunks/deletions.ts';
@@ -15,7 +15,7 @@ export type OwnersWord = ReturnType<typeof createOwnersWord>;
 export function createOwnersWord(hub: HubState, deletions: Deletions) {
   const { held, fleet, catalog, attribution } = hub;
 
-  /** For a chunk whose coordinator is gone, and that no owner needs. */
+  /** Deletes a chunk whose coordinator is gone and that no owner needs. */
   function giveUp(chunkId: string, { node, drives }: Note): void {
     held.remove(chunkId, node);
     if (catalog.get(chunkId) || attribution.has(chunkId)) return;
@@ -38,7 +38,7 @@ export function createOwnersWord(hub: HubState, deletions: Deletions) {
   return {
     giveUp,
     release,
-    /** Everything but `keep` goes, except what is new. */
+    /** Gives back all chunks of the owner but those in `keep` and new ones. */
     async reconcile(
       names: readonly string[],
       keep: ReadonlySet<string>,

@@ -1,6 +1,6 @@
 /**
- * For which chunks a request may speak: those that came under the key which signs it. What came without a key belongs to
- * the owner's domain, which has to show the key itself. Whom anybody else names counts for nothing here.
+ * Decides which chunks a signed request may give back: those that were uploaded under the key that signs it. For chunks
+ * uploaded without a key, the homeserver at the owner's domain must itself show the key.
  */
 
 import { join } from 'node:path';
@@ -14,14 +14,14 @@ const VALID_MS = 5 * 60 * 1000;
 /** "srv:example.org" and "alice:example.org" belong to example.org. */
 const domainOf = (owner: string): string => owner.slice(owner.lastIndexOf(':') + 1).toLowerCase();
 
-/** How the records name the owner of what is put under a homeserver's key. No header can hold such a name. */
+/** The owner's name in the records, with the homeserver's key. Nobody can send it: no header holds a line break. */
 export const underKey = (owner: string, key: string | undefined): string =>
   key === undefined ? owner : `${owner}\n${key}`;
 
 export interface OwnerProofNeeds {
   /** The Ed25519 key of a homeserver, as its domain confirms it. */
   serverKey: (domain: string) => string | undefined | Promise<string | undefined>;
-  /** Whether it holds any chunk here. */
+  /** Whether the owner with this name has any chunk here. */
   isOwner: (name: string) => boolean;
   /** Folder of the records. */
   stateDir: string;
@@ -32,8 +32,8 @@ export interface OwnerProofNeeds {
 export function createOwnerProof(needs: OwnerProofNeeds) {
   const { serverKey, isOwner, stateDir, log, now = Date.now } = needs;
   /**
-   * Each owner's last request, the oldest first. One that was signed earlier may be a repeat, and its sender makes it anew.
-   * After a day no repeat is valid, even if the clock was wrong: anybody can make up owners, and they would fill the disk.
+   * Each owner's last request, the oldest first. A request that was signed earlier may be an eavesdropper's repeat, and
+   * is refused. After a day the note can go: by then a repeat is too old anyway.
    */
   const lastOf = new Map<string, Pick<OpenedRequest, 'signedAt' | 'signature'>>();
   const isOver = ({ signedAt }: Pick<OpenedRequest, 'signedAt'>) => signedAt < now() - DAY_MS;
@@ -54,7 +54,7 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
     const [name = ''] = names;
     const last = lastOf.get(name);
     if (last && (signedAt < last.signedAt || signature === last.signature)) return true;
-    // Whoever has nothing here loses nothing, and can't fill the table.
+    // An owner without chunks here has nothing to lose, so his request is not noted.
     if (!names.some(isOwner)) return false;
     lastOf.delete(name);
     lastOf.set(name, { signedAt, signature });
@@ -64,21 +64,21 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
       lastOf.delete(old);
       table.changed(old);
     }
-    // A full disk must not keep anybody from making room on it: until the next start the request is known all the same.
+    // On a full disk the request is still carried out, since it may make room. It stays noted in memory.
     await table.commit().catch((error) => log(`[drive] запрос владельца не записан: ${errorMessage(error)}`));
     return false;
   }
 
   return {
     close: () => table.close(),
-    /** The names whose chunks the request may give back; none without a valid signature. `named` is the key that it claims to be signed with. */
+    /** The names whose chunks the request may give back. None unless it is signed with the key `named`. */
     async provenNames(
       owner: string,
       path: string,
       { _fsig: claim, ...body }: Fields,
       named: string | undefined,
     ): Promise<string[]> {
-      // The signatures of older homeservers don't cover the owner.
+      // Older homeservers don't put the owner into the signed body.
       if (body.owner !== undefined && body.owner !== owner) return [];
       const domain = domainOf(owner);
       const receiver = { audiences: [DRIVE_TARGET], windowMs: VALID_MS, now: now() };

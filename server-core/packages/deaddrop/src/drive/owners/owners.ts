@@ -1,24 +1,24 @@
-/** What owners give back, and what the operator may clear away. */
+/** Lets owners give back chunks, and the operator clear away files that belong to nobody. */
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Deletions } from '../chunks/deletions.ts';
 import type { HubState } from '../state.ts';
 
 const CHUNKS_A_TURN = 500;
 const RECORDS_A_TURN = 5000;
-/** 30 days. */
+/** A file without an owner may be cleared away after 30 days. */
 const UNCLAIMED_GRACE_SEC = 2_592_000;
 
 export interface ReconcileOptions {
-  /** When the owner said what it keeps: what it has put since can't be in the list. */
+  /** When the owner made its list. Chunks that it has uploaded since can't be in there. */
   askedAt: number;
-  /** Spares what was put within so many seconds: another device of the owner may still be storing it. */
+  /** Keeps chunks uploaded within so many seconds: another device of the owner may still be storing a file. */
   graceSec?: number;
-  /** The network that asks; none for this machine. */
+  /** The network from which the request comes; undefined for this machine. */
   from?: string | undefined;
 }
 
 export function createOwners(hub: HubState, deletions: Deletions) {
-  /** Of several names each chunk is given back for the first one that holds it. */
+  /** Gives chunks back. With several names, each chunk is given back for the first name that holds it. */
   async function release(owner: string | readonly string[], chunkIds: readonly string[]) {
     const result = { released: 0, deleted: 0, freed: 0 };
     const names = [owner].flat();
@@ -31,7 +31,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     return result;
   }
 
-  /** `keep` is everything that the owner still needs; what it didn't hold yet it holds under the first name. */
+  /** Gives back all chunks of the owner but those in `keep`. New ones in `keep` are noted under the first name. */
   async function reconcile(
     owner: string | readonly string[],
     keep: ReadonlySet<string>,
@@ -74,7 +74,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
       result.scanned++;
       const file = attribution.has(chunkId) ? undefined : await backstop.fileOf(chunkId);
       if (!file || file.storedAt > before) continue;
-      // A put names its owner first: the chunk may be needed again by now.
+      // An upload notes its owner before it stores the chunk. So the chunk may have an owner again by now.
       if (!(await backstop.delete(chunkId, () => attribution.has(chunkId)))) continue;
       result.removed++;
       result.freed += file.size;
@@ -101,7 +101,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     return true;
   }
 
-  /** Earlier versions have not noted it: of theirs only the backstop's file knows the time. */
+  /** When the chunk was last uploaded. Earlier releases didn't note it: for their chunks the date of the file counts. */
   async function putAt(chunkId: string, graceSec: number): Promise<number> {
     const { attribution, backstop } = hub;
     const known = attribution.putAt(chunkId);
@@ -111,7 +111,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
 
   async function commit(): Promise<void> {
     const { attribution, catalog } = hub;
-    // In this order: a chunk without an owner is deleted only where the catalogue says so.
+    // The catalogue is saved first: after a crash in between, nothing else says that a chunk without an owner must go.
     await catalog.commit();
     await attribution.commit();
   }

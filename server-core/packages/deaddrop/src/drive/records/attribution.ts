@@ -1,40 +1,40 @@
-/** Which owners need which chunks, and what each of them takes up. */
+/** Knows which owners need which chunks, and how much room each owner takes up. */
 
 import type { RecordTable } from '@tarvesk/platform';
 import { isChunkId } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
 interface Reference {
-  /** With the key under which it holds the chunk, if there was one (see `underKey`). */
+  /** The owner's name, with the key under which it was uploaded, if any (see `underKey`). */
   readonly owner: string;
-  /** How many puts of the owner still need the chunk. */
+  /** How many uploads of the owner still need the chunk. */
   readonly count: number;
 }
 
 interface AttributionRecord {
-  /** 0 until a put brings it. */
+  /** The chunk's size; 0 until it is uploaded here. */
   size: number;
-  /** Few, mostly one: a map for each chunk would take several times the room. */
+  /** Mostly one owner. A list takes much less memory than a map for each chunk. */
   owners: readonly Reference[];
-  /** The last put, so that a clean-up spares what is just being stored. */
+  /** When the chunk was last uploaded, so that a clean-up spares files that are just being stored. */
   putAt?: number;
 }
 
 export type Released = 'not-held' | 'still-held' | 'last';
 
 const MAX_CLAIMED_AHEAD = 100_000;
-/** Chunks are sealed for one account each. Each record is written whole, and anybody can make up owners. */
+/** The most owners of a chunk. A real one is sealed for a single account, but strangers can invent owners. */
 const MAX_OWNERS = 64;
-/** Of a chunk that nobody has put here. */
+/** The most owners of a chunk that was never uploaded here. */
 const MAX_OWNERS_AHEAD = 2;
 
 export class Attribution {
   readonly #chunks = new Map<string, AttributionRecord>();
   readonly #bytesOf = new Map<string, number>();
-  /** Names and single references of those who have something here, each once in memory. */
+  /** Most owners need a chunk once. Each has one such reference, shared by all its chunks to save memory. */
   readonly #single = new Map<string, Reference>();
   readonly #table: RecordTable;
-  /** Chunks that have been claimed, and not put since. */
+  /** How many chunks have an owner, but were never uploaded here. */
   #unsized = 0;
 
   constructor(path: string, log: (line: string) => void) {
@@ -56,7 +56,7 @@ export class Attribution {
     }
   }
 
-  /** Not to be trusted with the question of what nobody needs. */
+  /** Whether records may be missing. Then a chunk without an owner may be needed all the same. */
   get isDamaged(): boolean {
     return this.#table.isDamaged;
   }
@@ -78,20 +78,20 @@ export class Attribution {
   #countOf = (chunkId: string, owner: string): number =>
     this.#chunks.get(chunkId)?.owners.find((held) => held.owner === owner)?.count ?? 0;
 
-  /** The chunks of any of these names. May be walked while they change. */
+  /** The chunks held by any of the names, and undefined for each other chunk, so that a caller can pause. */
   *heldBy(names: readonly string[]): Generator<string | undefined> {
     for (const [chunkId, { owners }] of this.#chunks) {
       yield owners.some(({ owner }) => names.includes(owner)) ? chunkId : undefined;
     }
   }
 
-  /** What an owner already holds without a key is not counted for it a second time. */
+  /** An owner who holds the chunk without a key keeps that name, so that the chunk doesn't count for him twice. */
   #nameFor(chunkId: string, name: string): string {
     const [keyless = name] = name.split('\n');
     return this.isHeldBy(chunkId, keyless) ? keyless : name;
   }
 
-  /** One more reference, also for a repeated put. Gives its name; nothing when the chunk has too many owners for another one. */
+  /** Notes one more upload of the chunk. Returns the owner's name in the records; undefined with too many owners. */
   attribute(chunkId: string, name: string, size: number): string | undefined {
     const owner = this.#nameFor(chunkId, name);
     if (!this.#mayHold(chunkId, owner)) return undefined;
@@ -112,9 +112,8 @@ export class Attribution {
   }
 
   /**
-   * Makes sure that the owner holds the chunk. True when it didn't. Anybody can name chunks that are not `isHere`, and
-   * honest owners name those of all other nodes: they are noted only up to a number. `isWelcome` is asked for an owner who has
-   * nothing here yet.
+   * Makes sure that the owner holds the chunk; true when it didn't before. Owners also list chunks that are on other
+   * nodes: of those that are not `isHere` only a limited number is noted. `isWelcome` is asked for new owners.
    */
   claim(
     chunkId: string,
@@ -132,7 +131,7 @@ export class Attribution {
     return true;
   }
 
-  /** Takes one reference back, or all of the owner's. With the last one of all owners the record goes. */
+  /** Gives back one upload of the owner, or all of them. The record goes with the last owner. */
   release(chunkId: string, owner: string, { all = false } = {}): Released {
     const record = this.#chunks.get(chunkId);
     const held = this.#countOf(chunkId, owner);

@@ -16,16 +16,16 @@ import { concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { RecordTable, type RecordTableOptions } from '@tarvesk/platform';
 import { linesOf } from '../../lines.ts';
 
-/** By then the release that reads databases has been confirmed, and no way back needs the old files. */
+/** How long the old files stay, in case the operator goes back to an earlier release. */
 const KEEP_MS = 30 * 24 * 60 * 60 * 1000;
-/** Of the end of each file: changes are appended, or the whole is written anew with another length. */
+/** The end of a file shows whether it has changed: records are appended, or it is written anew with another length. */
 const MARKED_BYTES = 64 * 1024;
 
-/** The table of `drive-x.db`, which takes over what stands in `drive-x.json`. */
+/** Opens the table `drive-x.db`, which takes over the records of an old `drive-x.json`. */
 export function openRecords(options: RecordTableOptions): RecordTable {
   const files = formerFiles(options.path.replace(/db$/, 'json'));
   if (files.length === 0) return new RecordTable(options);
-  // They change again only where an update was undone.
+  // The old files change again only if an update is undone and the earlier release runs.
   const mark = markOf(files);
   const olderMark = Math.floor(Math.max(...files.map((file) => statSync(file).mtimeMs)) / 1000) % 2 ** 31;
   const records = recordsIn(files, options.log);
@@ -34,7 +34,7 @@ export function openRecords(options: RecordTableOptions): RecordTable {
   return table;
 }
 
-/** By what they hold: a folder that was copied has other times. */
+/** A number for the present content of the files. Their dates won't do: a copied folder has new ones. */
 function markOf(files: readonly string[]): number {
   const ends = files.map((path) => {
     const { size } = statSync(path);
@@ -47,7 +47,7 @@ function markOf(files: readonly string[]): number {
   return Buffer.from(blake3(concatBytes(...ends))).readUInt32BE() >>> 1 || 1;
 }
 
-/** The file and then its logs. */
+/** The old file and then its logs, in the order in which they were written. */
 function formerFiles(path: string): string[] {
   const logs = readdirSync(dirname(path))
     .filter((name) => name.startsWith(`${basename(path)}.log-`))
@@ -70,7 +70,7 @@ function* recordsIn(files: readonly string[], log: (line: string) => void): Gene
 
 const numberOf = (logName: string): number => Number(logName.replace(/^.*-/, ''));
 
-/** Either a line for each record, or, from the oldest releases, all in one. */
+/** Reads the old file: a line for each record or, from the oldest releases, all in one line. */
 function* wholeFile(path: string): Generator<[string, unknown]> {
   const lines = linesOf(path);
   const head = String(lines.next().value);
@@ -94,7 +94,7 @@ function* recordsOf(lines: Iterable<string>): Generator<[string, [number, unknow
   }
 }
 
-/** In the catalogue each drive stood once, and the records named its number. */
+/** Puts drive ids in place of numbers: the old catalogue named each drive once, and its records had only the number. */
 function withDrives([size, targets, gone]: [number, unknown[], object], driveOf: (id: unknown) => string) {
   return [
     size,
@@ -108,7 +108,7 @@ function* logged(path: string): Generator<[string, unknown]> {
     try {
       yield JSON.parse(line);
     } catch {
-      // Half a line, left by a crash: nobody was told that it is safe.
+      // A crash has left half a line. Nobody was told that its record is safe.
     }
   }
 }

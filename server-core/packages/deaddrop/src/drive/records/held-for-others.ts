@@ -1,4 +1,4 @@
-/** The chunks that other nodes keep on our drives, with their coordinators' notes: on disk, for the day one of them is gone. */
+/** Saves other coordinators' notes for chunks on this node's drives, for the day when a coordinator is gone. */
 import { getHeapStatistics } from 'node:v8';
 import { BoundedMap, type Owner, OwnerTree } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
@@ -7,11 +7,11 @@ import type { Note } from '../inheritance/notes.ts';
 import { isChunkId, type Log } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
-/** One chunk may have been put through several nodes. */
+/** The most notes for one chunk, which may have been uploaded through several nodes. */
 const MAX_NOTES = 8;
-/** Of memory, for all coordinators that the registry knows. */
+/** The share of memory for notes of coordinators in the registry. */
 const MEMBERS_SHARE = 1 / 4;
-/** Of that, for all others: one that can't be reached is not in the registry, and neither is one made up. */
+/** The part of that for all other coordinators: real ones that can't be reached, and invented ones. */
 const STRANGERS_SHARE = 1 / 4;
 const MAX_TEXTS = 100_000;
 
@@ -70,8 +70,8 @@ export class HeldForOthers {
   }
 
   /**
-   * A coordinator's latest note replaces its former one. One that the registry knows takes the place of a stranger's, and is
-   * kept in any case: without it whoever claims the chunk often enough could have it deleted.
+   * Keeps a coordinator's latest note in place of its former one. When a chunk has too many notes, that of a node in the
+   * registry replaces a stranger's: else strangers could push it out, and then have the chunk deleted.
    */
   keep(chunkId: string, note: Note): void {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);

@@ -1,4 +1,4 @@
-/** A few values in one JSON file, which the hub can do without: what can't be read or written is told, and no more. */
+/** Keeps a few values in a JSON file. The hub can do without them, so a failed write is only logged. */
 import { errorMessage, type Fields } from '@tarvesk/basics';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import type { Log } from '../types.ts';
@@ -7,7 +7,7 @@ export type SmallFile = ReturnType<typeof smallFile>;
 
 /** `failure` begins the line about a failed write. */
 export const smallFile = (path: string, log: Log, failure: string) => ({
-  /** Nothing when there is no file, or none that makes sense. */
+  /** Undefined when the file is missing or damaged. */
   read(): Fields | undefined {
     try {
       return Object(JSON.parse(readIfPresent(path) ?? ''));

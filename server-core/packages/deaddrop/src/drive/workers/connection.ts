@@ -1,4 +1,4 @@
-/** One socket of a storage worker: its requests, and the answers that may end them. */
+/** One connection to a storage worker: sends it requests, and hands each answer to the request that waits for it. */
 import { AppError, createTurns, type HeldPart, MIB, within } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { holdMemory } from '@tarvesk/basics/memory';
@@ -9,20 +9,20 @@ import type { Chunk } from '../types.ts';
 
 export type Frame = { readonly t?: unknown } & Readonly<Record<string, unknown>>;
 
-/** All that a drive says unasked is short; only chunks are not. */
+/** The longest message that a drive may send unasked. Only chunks are longer. */
 const MAX_UNASKED_BYTES = 128 * 1024;
-/** Honest frames have a dozen; a chunk is one long text among them. */
+/** The most fields and items in a message from a drive. An honest one has a dozen. */
 const MAX_PARTS = 200;
-/** What may wait for one slow drive. More would only time out there, and fill our memory meanwhile. */
+/** The most bytes that wait for a slow drive. More would fill this node's memory, and time out all the same. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 
-/** Bytes that clients read from one drive side by side. A line at home that is asked for more brings nothing in time. */
+/** The most bytes that clients read from a drive at once. Over a volunteer's line at home more would all time out. */
 export const READ_AT_ONCE = MIB;
 
-/** Chunks go to several drives: all their sockets share these bytes, which also wait in front of a slow one. */
+/** The message that carries a chunk. All its drives share one: copies waiting for slow drives would fill the memory. */
 const putFrames = new WeakMap<Chunk, Buffer>();
 
-/** Tells a drive to store the chunk. By hand: the bytes need no escaping, and are many. */
+/** The message that tells a drive to store a chunk. It is put together by hand, since base64 needs no escaping. */
 function putFrame(chunk: Chunk): Buffer {
   const { id, bytes } = chunk;
   const text = () => `{"t":"put","id":"${id}","data":"${bytes.toString('base64')}"}`;
@@ -37,7 +37,7 @@ export class WorkerConnection {
   readonly socket: WebSocket;
   readonly #guest: Guest;
   readonly addr: string;
-  /** The drive that a valid hello named. */
+  /** The drive's id, once a signed hello has proved it. */
   driveId: string | undefined;
   readonly readInTurn = createTurns({ places: READ_AT_ONCE });
   #isAskedForChunks = false;
@@ -63,7 +63,7 @@ export class WorkerConnection {
     this.socket.send(text, this.#unread.frame(text.length));
   }
 
-  /** It has shown whose drive it is. */
+  /** Notes which drive is at the other end, once it has proved that. It may then send longer messages. */
   known(driveId: string): void {
     this.driveId = driveId;
     if (!this.#isAskedForChunks) this.#guest.admit({ maxBytes: MAX_UNASKED_BYTES });
@@ -95,7 +95,7 @@ export class WorkerConnection {
     return within(timeoutMs, promise).finally(() => this.#requests.delete(rid));
   }
 
-  /** Answers end what was asked on this very socket, whatever number a stranger guesses. */
+  /** Hands an answer to its request. Only requests on this connection count, so no drive can answer for another. */
   takeAnswer(frame: Frame): void {
     const { t, id, rid } = frame;
     if (t === 'put-ok' || t === 'put-err') {
@@ -110,7 +110,7 @@ export class WorkerConnection {
   }
 }
 
-/** Nothing for what is no frame: it is dropped, and the connection stays. */
+/** Reads a message. Undefined for a malformed one, which is dropped while the connection stays. */
 export function readFrame(data: Buffer): Frame | undefined {
   try {
     const frame = parseOutsideJson(data, 'слишком много частей', MAX_PARTS);

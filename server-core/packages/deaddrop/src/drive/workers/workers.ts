@@ -18,9 +18,9 @@ import type { DriveClock } from '../fleet/drive-clock.ts';
 import { type Chunk, isDriveId, type Log, sizeOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
-/** A site with more disks than this has several addresses. */
+/** The most drives from one network. A site with more disks has several addresses. */
 const MOST_OF_A_NETWORK = 256;
-/** Drives that left a while ago and are still shown: anybody can make up some, and leave. */
+/** The most absent drives that are remembered. Strangers can invent drives that come and leave. */
 const MOST_ABSENT = 1000;
 const ANSWERS = new Set<unknown>([
   'put-ok',
@@ -32,7 +32,7 @@ const ANSWERS = new Set<unknown>([
   'pong',
 ]);
 
-/** One stay of a drive at this node, over several sockets if they follow each other without a gap. */
+/** One stay of a drive at this node, over several connections if they follow each other without a gap. */
 export interface Stay {
   readonly driveId: string;
   isOver: boolean;
@@ -50,11 +50,11 @@ export interface WorkerEntry {
   readonly addr: string;
   readonly oh: string;
   readonly zone: string;
-  /** Until then it is passed over where others can do the same: it let a request time out. */
+  /** Until this time the drive is asked last, because it let a request time out. */
   silentUntil: number;
 }
 
-/** A drive that has left keeps no connection. */
+/** A drive of this node. One that has left has no connection. */
 export type OwnDrive = Omit<WorkerEntry, 'connection'>;
 
 export interface WorkersNeeds {
@@ -70,7 +70,7 @@ export interface WorkersNeeds {
 const printable = (text: string): string => text.replace(/\p{C}/gu, '');
 
 export class Workers {
-  /** By drive id, in the order in which they came. */
+  /** The connected drives by id, in the order in which they came. */
   readonly entries = new Map<string, WorkerEntry>();
   /** Drives that went away a while ago. */
   readonly #absent = new BoundedMap<string, OwnDrive>({ max: MOST_ABSENT });
@@ -165,7 +165,7 @@ export class Workers {
     });
   }
 
-  /** Nothing for a socket that never registered, or whose drive has a newer one. */
+  /** The drive of a connection; undefined if it never registered, or has a newer connection. */
   #entryOf(connection: WorkerConnection): WorkerEntry | undefined {
     const entry = this.entries.get(connection.driveId ?? '');
     return entry?.connection === connection ? entry : undefined;
@@ -194,14 +194,14 @@ export class Workers {
       connection.socket.close();
       return;
     }
-    // Binds the drive, and so what it earns, to the account.
+    // The signature binds the drive to an account, which gets what the drive earns.
     if (!isSignedText(driveId, String(frame.sig), `${proto}|${driveId}|${tarveskId}|${capacityGB}`)) {
       connection.send({ t: 'bye', reason: 'bad-sig' });
       connection.socket.close();
       return;
     }
     const id = driveId.toLowerCase();
-    // Drives cost nothing to make up, connections do.
+    // Strangers can invent any number of drives, so each connection serves a single one.
     if ((connection.driveId ?? id) !== id || !this.#hasRoomFor(id, connection)) {
       connection.socket.close();
       return;
@@ -273,7 +273,7 @@ export class Workers {
     this.entries.delete(entry.driveId);
     const { connection: _, ...drive } = entry;
     this.#absent.set(entry.driveId, drive);
-    // The grace period runs from the last moment the drive was here.
+    // The node waits for an absent drive from the moment when it was last here.
     this.#needs.clock.see(entry.driveId, entry.lastSeen);
     this.#needs.log(`[drive] − ${entry.driveId.slice(0, 12)}… ${why} · воркеров ${this.entries.size}`);
   }
@@ -296,7 +296,7 @@ export class Workers {
     const frame = { t: 'netstats', ...this.totals(), nodeCapBytes: capBytes, nodeUsedBytes: usedBytes };
     for (const { connection } of this.entries.values()) {
       connection.send(frame);
-      // Workers show it, and what they earn is counted elsewhere.
+      // Workers show this figure. It is always 0, since the wallet service counts what they earn.
       connection.send({ t: 'stats', tovels: 0 });
     }
   }
