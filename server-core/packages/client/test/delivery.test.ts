@@ -204,12 +204,12 @@ test('a message on which the host fails comes again, also after a restart, unles
     if (isFull && event.kind === 'text') throw new Error('нет места');
   };
   mended.delivery.emit({ kind: 'delete', msgId: 'm1', peer: BORIS });
-  mended.delivery.repeatUnhandled();
-  mended.delivery.repeatUnhandled();
+  mended.delivery.unhandled.repeat();
+  mended.delivery.unhandled.repeat();
   assert.equal(mended.serializeState().unhandled?.length, 2, 'until the host is through with them');
   await setImmediate();
   isFull = false;
-  mended.delivery.repeatUnhandled();
+  mended.delivery.unhandled.repeat();
   await setImmediate();
   assert.deepEqual(shown, [false, 'm2', 'исправлено', 'm2', 'исправлено'], 'the old text never comes alone');
   assert.equal(mended.serializeState().unhandled, undefined);
@@ -304,7 +304,7 @@ test('a host that gets no further delays a commit by twenty seconds, and has wha
   await pass(1000);
   assert.deepEqual(acks, [[10, {}]]);
   assert.deepEqual(lines, ['[sync] приложение не обработало событие text m1: нет ответа']);
-  client.delivery.repeatUnhandled();
+  client.delivery.unhandled.repeat();
   await pass(25_000);
   assert.equal(lines.length, 1, 'the host still works on it');
   stuck.resolve();

@@ -228,7 +228,7 @@ test('a changed root moves the pin of an unverified contact and stops a verified
   assert.equal((await bob.fetchBundle(ANNA)).userId, ANNA);
   assert.equal(bob.devices.rootOf(ANNA), second);
   bob.link.onEvent = (event) => events.push(event);
-  bob.delivery.repeatUnhandled();
+  bob.delivery.unhandled.repeat();
   const change = { kind: 'key-changed', oldFp: anna.fingerprint, newFp: second, blocked: false };
   assert.partialDeepStrictEqual(events, [change], 'kept until the host listens');
 

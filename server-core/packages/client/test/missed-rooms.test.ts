@@ -654,7 +654,7 @@ test('posts and edits that cross the comparison, a failing host and a restart ar
   journal = [post(6, { editedAt: 60 }), post(7), post(8, { editedAt: 80 }), post(9), post(10), post(11)];
   told.splice(0, 5);
   const again = await run(TarveskClient.fromState(structuredClone(state as ClientState)));
-  again.delivery.repeatUnhandled();
+  again.delivery.unhandled.repeat();
   await until(() => told.length >= 4);
   await until(async () => (await again.commit({ force: true })) && again.roomMarks?.get(ROOM)?.head === 11);
   again.disconnectRealtime();

@@ -149,7 +149,7 @@ async function live(seed: number): Promise<string[]> {
     client.link.connection.end();
     const connection = newConnection();
     client.link.connection = connection;
-    client.delivery.repeatUnhandled();
+    client.delivery.unhandled.repeat();
     opened.isOnline = false;
     connection.repeat(1500, () => !opened.isOnline && client.rooms.lookWithoutLink());
     connection.after(between(50, 800), () => {

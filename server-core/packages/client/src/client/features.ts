@@ -26,12 +26,14 @@ import { deletedMessages } from './delivery/deleted.ts';
 import { emitting } from './delivery/emit.ts';
 import { inboxGaps } from './delivery/inbox/gaps.ts';
 import { inbox } from './delivery/inbox/inbox.ts';
+import { ingesting } from './delivery/ingest.ts';
 import { feedItems } from './delivery/rows.ts';
 import { serviceSignals } from './delivery/service-signals.ts';
 import { acknowledging } from './delivery/storing/ack.ts';
 import { committing } from './delivery/storing/commit.ts';
 import { readingPosition } from './delivery/storing/reading-position.ts';
 import { undecrypted } from './delivery/undecrypted.ts';
+import { unhandledEvents } from './delivery/unhandled.ts';
 import { contacts } from './devices/contacts/index.ts';
 import { deviceLists } from './devices/list.ts';
 import { deviceManifest } from './devices/manifest.ts';
@@ -187,7 +189,17 @@ export const features = [
   area('repair', { open: [sessionRepair], inner: [lostMessages, rekeySignals] }),
   area('delivery', {
     open: [committing, inbox, inboxGaps, readingPosition],
-    inner: [acknowledging, catchUp, deletedMessages, emitting, feedItems, serviceSignals, undecrypted],
+    inner: [
+      acknowledging,
+      catchUp,
+      deletedMessages,
+      emitting,
+      feedItems,
+      ingesting,
+      serviceSignals,
+      undecrypted,
+      unhandledEvents,
+    ],
   }),
   area('link', { open: [connecting, heartbeat, reconnecting], inner: [frames, freshLogin, polls] }),
   area('media', {

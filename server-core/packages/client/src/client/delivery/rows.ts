@@ -1,6 +1,5 @@
 /** Takes one row of the feed, or one edit, all in a single turn: no commit can fall between its steps. */
 import { BoundedMap } from '@tarvesk/basics';
-import type { QueueKind } from '@tarvesk/wire';
 import type { DecodeOptions } from '../inbound/types.ts';
 import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
@@ -19,14 +18,6 @@ export function asEdit(c: Client, event: ClientEvent): ClientEvent {
   const isEdit = isMessage && msgId && from && editedAt && c.messages.stamps.noteEdit(msgId, editedAt, from);
   const ignored = !event.error && !isEdit && { _ignore: true };
   return Object.assign(event, { kind: 'edit', ...ignored }) as ClientEvent;
-}
-
-/** An edit as an event; one that could not be opened keeps its envelope for another try. */
-export function decodeEdit(c: Client, envelope: ReceivedEnvelope, qid: number): ClientEvent {
-  const event = c.inbound.decode(envelope);
-  const _q: [QueueKind, number] = ['edit', qid];
-  const kept = event.error ? { _env: envelope } : {};
-  return Object.assign(asEdit(c, event), { _q, ...kept });
 }
 
 /** What `ingest` returns when an item waits in memory: its position must not be registered yet. */
@@ -71,7 +62,6 @@ export function decodeRow(
 ): ClientEvent {
   const restored = c.delivery.position.isRestored(seq);
   const item = Object.assign(c.inbound.decode(envelope, false, { ...options, restored, at }), { seq, at });
-  if (item.error) item._env = envelope;
   judgeRow(c, item);
   return item;
 }
@@ -94,7 +84,7 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
       if (isOutlived(item)) item._ignore = true;
       if (!item.error) c.envelopes.markSeen(envelope);
       if (!item.error && spendsKey(envelope)) c.delivery.commits.batch().spent++;
-      const p = c.delivery.ingest(item);
+      const p = c.delivery.ingest(item, { env: envelope, isEdit: false, seq, srvAt: row.at });
       c.messages.confirm(item);
       if (p !== PARKED) c.delivery.track(inOrder ? { seq, p } : { p });
       return item;
@@ -109,7 +99,8 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
         return;
       }
       if (qid > 0) editsTaken.set(qid, true);
-      const p = c.delivery.ingest(decodeEdit(c, envelope, qid));
+      const arrival = { env: envelope, isEdit: true, seq: 0, srvAt: null, queue: ['edit', qid] } as const;
+      const p = c.delivery.ingest(asEdit(c, c.inbound.decode(envelope)), arrival);
       if (p !== PARKED) c.delivery.track({ qkind: 'edit', qid, p });
     },
   };

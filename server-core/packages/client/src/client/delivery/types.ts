@@ -7,18 +7,21 @@ import type { DeletedMessages } from './deleted.ts';
 import type { InboxGaps } from './inbox/gaps.ts';
 import type { Commits } from './storing/commit.ts';
 import type { ReadingPosition } from './storing/reading-position.ts';
+import type { UnhandledEvents } from './unhandled.ts';
 
-export interface Late {
+/** How a sealed item has come: by this it is opened later, and confirmed then. */
+export interface Arrival {
   readonly env: ReceivedEnvelope;
   readonly isEdit: boolean;
   /** Feed position, 0 for items without one. */
   readonly seq: number;
+  /** When the homeserver stored it. */
   readonly srvAt: number | null;
-  /** The queue item that this envelope came with: not acknowledged while it waits here. */
-  readonly queue?: [QueueKind, number];
+  /** The queue item that brought it: not acknowledged while the envelope waits. */
+  readonly queue?: readonly [QueueKind, number];
 }
 
-export interface Undecrypted extends Late {
+export interface Undecrypted extends Arrival {
   /** Of the retry timer, when it came. */
   readonly tick: number;
   /** It came while the device was away. */
@@ -58,18 +61,17 @@ export interface Delivery {
   readonly gaps: InboxGaps;
   readonly deleted: DeletedMessages;
   readonly commits: Commits;
+  readonly unhandled: UnhandledEvents;
   /** Unset before the first connection. */
   isCaughtUp?: boolean;
   undecrypted: Map<string, Undecrypted>;
 
   /** It was deleted, erased or replaced meanwhile: not for the host. */
   isGone(event: ClientEvent): boolean;
-  /** The only way to the host's callback. `kept`: what the state holds of an unhandled one. */
-  emit(event: ClientEvent, kept?: ClientEvent): unknown;
-  /** With each connection: the host may be mended by then. */
-  repeatUnhandled(): void;
-  /** The merge point of the live link and the inbox; may return `PARKED`. */
-  ingest(item: ClientEvent): unknown;
+  /** The only way to the host's callback. `copy`: what the saved state holds of an event that comes again. */
+  emit(event: ClientEvent, copy?: ClientEvent): unknown;
+  /** The merge point of the live link and the inbox; may return `PARKED`. What was never sealed has no arrival. */
+  ingest(event: ClientEvent, arrival?: Arrival): unknown;
   /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */
   takeRow(row: FeedRow, options?: RowOptions): ClientEvent;
   /** An edited message, from the live link or the inbox. */
@@ -87,7 +89,7 @@ export interface Delivery {
   deferSignal(event: ClientEvent): boolean;
   flushSignalsLater(ms: number): void;
 
-  keepUndecrypted(envelope: Late): void;
+  keepUndecrypted(arrival: Arrival): void;
   /** With `isLastOfStrangers` nothing of theirs waits any longer. */
   retryUndecrypted(options?: { isLastOfStrangers?: boolean }): void;
   /** Gives the message that no longer waits. */

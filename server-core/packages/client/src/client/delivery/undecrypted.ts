@@ -5,7 +5,7 @@ import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { showLate } from './emit.ts';
+import { showLate } from './ingest.ts';
 import { rowOf } from './rows.ts';
 import type { Delivery, Undecrypted } from './types.ts';
 
@@ -56,18 +56,18 @@ export function undecrypted(c: Client) {
   return {
     undecrypted: new Map(),
 
-    keepUndecrypted(late) {
-      const { env, srvAt, seq } = late;
+    keepUndecrypted(arrival) {
+      const { env, srvAt, seq } = arrival;
       const key = keyOf(env);
       const known = c.delivery.undecrypted.get(key);
       if (known) {
         // The host gets a message that it does not have yet as one, in whatever form it opens.
-        const isEdit = known.isEdit && late.isEdit;
-        Object.assign(known, late, { isEdit, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? srvAt });
+        const isEdit = known.isEdit && arrival.isEdit;
+        Object.assign(known, arrival, { isEdit, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? srvAt });
         return;
       }
       const isMissed = c.delivery.isMissed(srvAt);
-      const entry = { ...late, tick: ticks, isMissed, lastSig: c.delivery.sessionMark(env) };
+      const entry = { ...arrival, tick: ticks, isMissed, lastSig: c.delivery.sessionMark(env) };
       c.delivery.undecrypted.set(key, entry);
       excessOf(c, c.delivery.undecrypted.values(), MAX, ({ env }) => env.from).forEach(giveUp);
       timer.set(TICK_MS, tick);

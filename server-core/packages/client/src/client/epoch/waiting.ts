@@ -1,7 +1,7 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
 import { DAY_MS, KEPT } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
-import { showLate } from '../delivery/emit.ts';
+import { showLate } from '../delivery/ingest.ts';
 import { unreadable } from '../inbound/ratchet.ts';
 import { PLACES } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';

@@ -99,7 +99,7 @@ export function connecting(c: Client) {
       await (c.delivery.position.isFreshLogin ? prepared : Promise.race([prepared, pause(PREPARING_MS)]));
       if (connection.isOver) return undefined;
 
-      c.delivery.repeatUnhandled();
+      c.delivery.unhandled.repeat();
       beginConnection();
       c._log(
         `[sync] подключение: since=${c.delivery.firstWanted()} (cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}) ` +

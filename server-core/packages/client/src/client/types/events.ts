@@ -59,6 +59,7 @@ export interface SentCopy {
 /** Members that never reach the host's callback. */
 interface EventMarkers {
   _ignore?: boolean;
+  /** On what `receive` returns: the envelope that did not open, and the queue item that brought the event. */
   _env?: ReceivedEnvelope;
   _q?: [QueueKind, number];
   /** The epoch key or the sender's device key is merely missing. */

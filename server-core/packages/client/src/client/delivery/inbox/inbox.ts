@@ -5,7 +5,7 @@ import { listOf, type QueueKind } from '@tarvesk/wire';
 import { alarm } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { askOnce } from '../questions.ts';
-import { decodeEdit, decodeRow, repeated } from '../rows.ts';
+import { asEdit, decodeRow, repeated } from '../rows.ts';
 import type { Delivery, DeliveryMembers } from '../types.ts';
 import { composition, type Processed } from './log.ts';
 import { backlogPace, ROWS_PER_TURN } from './pace.ts';
@@ -113,7 +113,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         const isRepeat = c.envelopes.isSeen(envelope) || (key !== null && known.has(key));
         const item = isRepeat ? repeated(seq) : decodeRow(c, row);
         c.calls.judge(item);
-        if (!item.error) known.add(key);
+        if (item.error) item._env = envelope;
+        else known.add(key);
         c.messages.confirm(item);
         processed.push({ envelope, item });
         if (processed.length % ROWS_PER_TURN === 0) await nextTurn();
@@ -125,10 +126,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
 
       const queued = queueLists(c, page.reply).flatMap(({ items }) =>
         items.flatMap(({ kind, qid, event, edit }) => {
-          if (edit) return [decodeEdit(c, edit, qid)];
-          if (!event) return [];
-          event._q = [kind, qid];
-          return [event];
+          const item = edit ? asEdit(c, c.inbound.decode(edit)) : event;
+          return item ? [Object.assign(item, { _q: [kind, qid] }, edit && item.error && { _env: edit })] : [];
         }),
       );
       const events = [...processed.map(({ item }) => item), ...queued];

@@ -1,0 +1,74 @@
+/**
+ * Events that the host has not taken: it failed on them, still works on them or did not listen. The homeserver forgets what was
+ * confirmed, and its key is spent, so the saved state keeps them, and each connect gives them again.
+ */
+import { PLACES, placesOf, withoutExcess } from '../state/excess.ts';
+import type { Client } from '../types/client.ts';
+import type { ClientEvent } from '../types/events.ts';
+import type { Delivery } from './types.ts';
+import { SHOWING, shownId } from './waiting.ts';
+
+/** Of all other kinds a later event may have replaced the one that failed. */
+const REPEATED = new Set<unknown>([...SHOWING, 'delete', 'conv-purge', 'key-changed', 'key-unverified']);
+
+export interface UnhandledEvents {
+  /** Gives the copy that the saved state holds from now on; none where nothing is gained by a repetition. */
+  keep(event: ClientEvent): ClientEvent | undefined;
+  /** Drops the copy once the host has taken its event. */
+  dropAfter(taken: unknown, copy: ClientEvent | undefined): void;
+  /** Whether an event about the same message is kept. */
+  isAbout(event: ClientEvent): boolean;
+  /** With each connection: the host may be mended by then. */
+  repeat(): void;
+}
+
+const isNamed = (id: unknown, events: readonly ClientEvent[]): boolean =>
+  Boolean(id) && events.some((event) => shownId(event) === id);
+
+export function unhandledEvents(c: Client): Pick<Delivery, 'unhandled'> {
+  /** The host works on these. */
+  const inHand = new Set<ClientEvent>();
+
+  function drop(copy: ClientEvent): void {
+    // An edit would be undone by its message, if that came again alone.
+    if (isNamed(shownId(copy), c.unhandled.slice(0, c.unhandled.indexOf(copy)))) return;
+    c.unhandled = c.unhandled.filter((event) => event !== copy);
+    c.delivery.track({});
+  }
+
+  return {
+    unhandled: {
+      keep(event) {
+        if (!REPEATED.has(event.kind)) return undefined;
+        try {
+          // The host may have put anything into it.
+          const copy: ClientEvent = JSON.parse(JSON.stringify(event));
+          c.unhandled = withoutExcess(c, [...c.unhandled, copy], PLACES, ({ from }) => from ?? '', placesOf);
+          c.delivery.track({});
+          return copy;
+        } catch {
+          // It can't be saved; the log names it.
+          return undefined;
+        }
+      },
+
+      dropAfter(taken, copy) {
+        if (!copy) return;
+        if (!(taken instanceof Promise)) {
+          drop(copy);
+          return;
+        }
+        inHand.add(copy);
+        const release = () => inHand.delete(copy);
+        taken.then(() => drop(copy)).then(release, release);
+      },
+
+      isAbout: (event) => isNamed(shownId(event), c.unhandled),
+
+      repeat() {
+        for (const copy of c.unhandled.filter((event) => !inHand.has(event)))
+          c.delivery.emit(structuredClone(copy), copy);
+      },
+    },
+  };
+}
