@@ -31,7 +31,7 @@ export const roomLinks = (c: Client): RoomLinkMembers => ({
       type,
       name: displayRoomName(room),
       description: typeof description === 'string' ? description : '',
-      // Older homeservers show the lists to everybody, and no number.
+      // Older homeservers give no number, but show the lists to everybody.
       members: memberCount ?? (type === 'channel' ? subscribers : members)?.length ?? 0,
       privacy,
     };

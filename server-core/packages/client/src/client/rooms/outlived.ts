@@ -1,6 +1,6 @@
 /**
- * What a room has deleted, by its age or with its section, and the user's homeserver still holds a copy of: it doesn't know what
- * its users have sealed for their own devices.
+ * Finds copies of texts that their room has deleted, by age or with their section. The user's homeserver keeps such copies for his
+ * other devices, and can't tell which text is in them.
  */
 import { BoundedMap, MINUTE_MS, within } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
@@ -13,13 +13,13 @@ import { keyHoldersOf, type RoomView } from './room-view.ts';
 
 const MAX_ROOMS = 1000;
 const KNOWN_MS = 10 * MINUTE_MS;
-/** A silent homeserver doesn't hold up the history. */
+/** A room whose homeserver takes longer doesn't hold up the history. */
 const PATIENCE_MS = 3000;
 
 type IsOutlived = (event: ClientEvent) => boolean;
 
 export interface OutlivedCopies {
-  /** Asks the rooms of these rows of the history, and tells what they have deleted. */
+  /** Asks the rooms of these rows, and gives the test for what they have deleted. */
   outlivedIn(rows: readonly FeedRow[]): Promise<IsOutlived>;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Messages to members of a group whose keys nobody could tell when it was written to: their homeserver was down, and this
- * device had never asked it before. They are sealed and sent once it answers.
+ * Messages that some members of a group have yet to get. Their homeserver was down when the message was written, and this device
+ * had no keys of theirs. The messages are sealed and sent once it answers.
  */
 import { DAY_MS, inParallel } from '@tarvesk/basics';
 import { isGoneCode } from '@tarvesk/wire';
@@ -12,17 +12,17 @@ import type { Inner } from '../types/inner.ts';
 export interface OwedMessage {
   readonly roomId: string;
   readonly inner: Inner;
-  /** Who has not got it yet. */
+  /** The members who have not got it yet. */
   readonly to: readonly string[];
   readonly at: number;
 }
 
 export interface OwedMessages {
-  /** Returns once the host has stored it, or has not for a while. */
+  /** Resolves once the host has stored the message, or has failed to for a while. */
   owe(roomId: string, to: readonly string[], inner: Inner): Promise<void>;
-  /** Resolves with how many are left. */
+  /** Resolves with how many messages are left. */
   sendOwed(): Promise<number>;
-  /** Who has not got the message yet: an edit has to follow it. */
+  /** The members who have not got the message yet: they have to get it before its edit. */
   stillOwed(msgId: string): string[];
   /** Resolves with the number of envelopes; 0: the user cannot be reached now. */
   sendToMember(roomId: string, userId: string, inner: Inner): Promise<number>;
@@ -32,10 +32,10 @@ const MAX = 500;
 const GIVE_UP_MS = 30 * DAY_MS;
 const WORKERS = 6;
 
-/** Entries are replaced when somebody has got the message. The edits of one are entries of their own. */
+/** An entry is replaced each time that a member has got its message. An edit is an entry of its own. */
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
-/** The homeserver refuses edits after a while: a text that waits longer has to be the new one already. */
+/** A waiting message takes over its edit: after a while the homeserver would refuse the edit. */
 function edited(inner: Inner, edit: Inner): Inner | null {
   if (inner.msgId !== edit.msgId || edit.t !== 'text' || !edit.edit) return null;
   if (inner.t === 'att') return { ...inner, caption: edit.body };
@@ -59,10 +59,10 @@ export function owedMessages(c: Client): OwedMessages {
     );
   }
 
-  /** True also when there is nothing more to wait for. */
+  /** False when another try may succeed. */
   async function deliver({ roomId, inner }: OwedMessage, userId: string): Promise<boolean> {
     try {
-      // The room's home knows who has left since: the writer may have, too, and is not told.
+      // The room's homeserver drops what is meant for members who have left since.
       if ((await c.rooms.sendToMember(roomId, userId, { ...inner })) > 0) return true;
       return isGoneCode((await c.peerState(userId, { fresh: true })).state);
     } catch (error) {
@@ -75,7 +75,7 @@ export function owedMessages(c: Client): OwedMessages {
       if (to.length === 0) return;
       const waiting = c.owed.map((owed) => {
         const changed = edited(owed.inner, inner);
-        // Whoever has left the group since must not read the new words.
+        // A member who has left the group since gets the message no more, as it has new words now.
         return changed ? { ...owed, inner: changed, to: owed.to.filter((user) => to.includes(user)) } : owed;
       });
       keep([...waiting, { roomId, inner, to, at: Date.now() }].slice(-MAX));
@@ -88,13 +88,13 @@ export function owedMessages(c: Client): OwedMessages {
       for (const message of c.owed) {
         const asked = message.to.filter((userId) => !silent.has(userId));
         await inParallel(asked, WORKERS, async (userId) => {
-          // It may have been deleted while others were asked.
+          // The user may have deleted the message while others got theirs.
           if (!c.owed.some((owed) => isSame(owed, message))) return;
           const may = await mayHave(c, userId, message.inner, message.roomId).catch(() => false);
           const isSent = may && (await deliver(message, userId));
-          // Never without a try: this device may have been off since.
+          // Given up after a try only: this device may have been off all the time.
           if (isSent || Date.now() - message.at > GIVE_UP_MS) settle(message, userId);
-          // One that he may not have holds up none of the later ones.
+          // Later messages to this user wait until his homeserver answers, but not for one that he may not have.
           if (may && !isSent) silent.add(userId);
         });
       }

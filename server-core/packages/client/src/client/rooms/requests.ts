@@ -31,9 +31,9 @@ export interface FoundGroup {
   readonly [field: string]: unknown;
 }
 
-/** Below `rooms/` of the own homeserver, which hands them on to the room's home server. */
+/** Requests below `rooms/`. The own homeserver hands them on to that of the room. */
 export interface RoomPaths {
-  /** A view that came by itself, whose picture is kept. Null: this device lacks that, and has to ask for the room. */
+  /** Adds the picture to a view that names it only. Null: this device doesn't hold that picture, and has to ask for the room. */
   withPicture(view: RoomView): RoomView | null;
   get(path: string, query: Fields): Promise<Fields>;
   post(path: string, body: Fields): Promise<Fields>;
@@ -42,9 +42,9 @@ export interface RoomPaths {
 }
 
 export interface RoomRequests {
-  /** As the user sees it now. */
+  /** The room as the user sees it now. */
   getRoom(roomId: string): Promise<RoomView>;
-  /** Those of the own homeserver only. */
+  /** The user's rooms on his own homeserver. */
   listRooms(): Promise<RoomView[]>;
   /** The id may carry the join token of a private room's link. */
   join(roomId: string): Promise<RoomView>;
@@ -53,9 +53,9 @@ export interface RoomRequests {
   setRoomRole(roomId: string, userId: string, role: string): Promise<RoomView>;
   unbanMember(roomId: string, userId: string): Promise<RoomView>;
   setRoomReadOnly(roomId: string, readOnly: boolean): Promise<RoomView>;
-  /** Without a user the own label; without a text it is removed. */
+  /** Sets the label of a member, or without `userId` the own one. Without a text it is removed. */
   setMemberTag(roomId: string, userId?: string | null, tag?: string | null): Promise<RoomView>;
-  /** What a member may do other than the rest; null ends the exception. */
+  /** Gives a member other rights than all have; null ends the exception. */
   setMemberPerms(
     roomId: string,
     userId: string,
@@ -96,14 +96,14 @@ export interface RoomRequests {
   syncAppLock(): Promise<void>;
 }
 
-/** The view with its picture. Null: the homeserver only names that, and it is another one. */
+/** The view with its picture. Null: the homeserver has only named one, and it is not the one that is held. */
 function withHeld<View extends Fields>(view: View, held: unknown): View | null {
   if (!view.avatarTag) return view;
   return view.avatarTag === pictureTag(held) ? { ...view, avatar: held } : null;
 }
 
 export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
-  /** Of the rooms that were looked at last: on a slow line a text would wait for its room's picture each time. */
+  /** Pictures of the rooms that were looked at last. Each text asks for its room, and would wait for the picture on a slow line. */
   const pictures = new BoundedMap<string, unknown>({ max: MAX_PICTURES });
 
   return {
@@ -137,7 +137,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     leave: (roomId) => c.rooms.leaving(roomId, () => c.rooms.post('leave', { roomId })),
     async setRoomRole(roomId, userId, role) {
       const room = await c.rooms.change('role', { roomId, userId, role });
-      // Whoever may read more sections than before gets their keys without asking.
+      // With a new role the member may read more sections, and needs their keys.
       void attempt(() => c.secHeal(roomId, room));
       return room;
     },
@@ -168,7 +168,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     setRoomProfile: (roomId, fields) => c.rooms.change('profile', { roomId, ...fields }),
     async roomShare(roomId) {
       const reply = await c.rooms.get('share', { roomId });
-      // Sent in the user's name, it would bring his friends into somebody else's room.
+      // The user sends the link to friends: it must not lead them into another room.
       const isOther = (link: string) => withoutToken(parseJoinLink(link).roomId) !== withoutToken(roomId);
       if (textsOf([reply.link, reply.deepLink]).some(isOther))
         throw new AppError('Сервер прислал ссылку в другую комнату', { code: 'untrusted' });
@@ -178,7 +178,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
 
     async searchGroups(q) {
       const { results, registry } = await c._get(withQuery(`${CLIENT}groups/search`, { q }));
-      // Its empty list would say that there is no such group, also of those that live there.
+      // Without a registry an empty list would say that there is no such group.
       if (registry === null)
         throw new AppError('Сервер не подключён к реестру групп', { code: 'no-registry' });
       return listOf(results).flatMap((found) =>

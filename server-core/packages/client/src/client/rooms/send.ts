@@ -36,7 +36,7 @@ export interface RoomSendMembers {
     preview?: unknown,
     options?: RoomSendOptions | null,
   ): Promise<RoomSendResult>;
-  /** For repeated tries: receivers know the message again by its id. */
+  /** For hosts that try again: receivers show a message with the same id once. */
   sendRoomWithId(
     roomId: string,
     msgId: string,
@@ -48,8 +48,8 @@ export interface RoomSendMembers {
 
 export interface RoomSending {
   /**
-   * For groups without a key of their own: sealed for each participant alone. Raises when nobody at all can be reached;
-   * `missed` are those who can't. With `isNew` known devices do; `isReadable` then asks whether somebody has others by now.
+   * Seals a message for each participant of a group that shares no key. Raises when nobody can be reached; `missed` are the members
+   * who can't. `isNew` asks about nobody's devices first. Then `isReadable` tells whether a member has others by now.
    */
   envelopesFor(
     roomId: string,
@@ -57,9 +57,9 @@ export interface RoomSending {
     inner: Inner,
     isNew?: boolean,
   ): Promise<{ envelopes: Envelope[]; missed: string[]; isReadable(user: string): Promise<boolean> }>;
-  /** The room's homeserver gives the sender's user nothing back: the other own devices learn of the message from here. */
+  /** Gives the user's other devices a copy of what he has written. The room's homeserver doesn't send it back to him. */
   tellOwnOfPost(room: RoomView, inner: Inner, msgId: string, readers?: readonly string[]): Promise<void>;
-  /** The common end of every send to a group; `extra` goes into the result. */
+  /** Sends any message to a group. `extra` goes into the result. */
   sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
 
@@ -70,7 +70,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     const { envelopes, missed, isReadable } = await c.rooms.envelopesFor(room.id, recipients, inner, true);
     await c.rooms.post('send', { roomId: room.id, envelopes });
     await c.rooms.owe(room.id, missed, inner);
-    // Not before: a browser sends a few requests at once, and one for each member would hold up the text.
+    // Asked after the text has left: one question for each member would hold it up.
     void inParallel(recipients, WORKERS, async (user) => {
       if (await isReadable(user)) return;
       const sent = await c.rooms.sendToMember(room.id, user, inner).catch(() => 0);
@@ -86,7 +86,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     options: RoomSendOptions | null,
   ): Promise<RoomSendResult> {
     const msgId = chosenId || randomHex(8);
-    // Before anything is asked: without a network that fails, and the host repeats the message hours later.
+    // The time of writing is taken before any request. Without a network those fail, and the host tries again hours later.
     const sts = c.messages.stamps.of(msgId);
     const chosen = c.rooms.chosenSection(roomId, options);
     const room = await c.getRoom(roomId);
@@ -135,7 +135,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       },
 
       async tellOwnOfPost(room, inner, id, readers) {
-        // The same for each try, and known to whoever deletes the message.
+        // The same id at each try. The device that deletes the message computes it, too.
         const msgId = isSharedKeyGroup(room) || room.type === 'channel' ? ownCopyOfPost(id) : id;
         const noted = readers && { readers, ...newRootsOf(c, readers) };
         const copy = { t: 'sync-sent', roomId: room.id, inner, ...noted } as const;

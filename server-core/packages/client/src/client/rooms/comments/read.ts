@@ -10,7 +10,7 @@ import { limitOf, openPage, positionOf } from '../journal/pages.ts';
 
 const USUAL_PAGE = 100;
 const MAX_PAGE = 500;
-/** Own comments whose place is known without a question. */
+/** So many own comments are remembered with their place. For others the homeserver is asked. */
 const MAX_OWN = 300;
 
 /** `cid` orders the comments of a post. */
@@ -51,17 +51,17 @@ export interface CommentPlace {
 
 export interface CommentReading {
   noteOwnComment(msgId: string, place: CommentPlace): void;
-  /** The user's own comment as it is now, and the post that it stands on: an edit that named none could be shown on any. */
+  /** The user's own comment as it is now, and its post, for which an edit has to be signed. */
   ownComment(roomId: string, msgId: string): Promise<{ object: Fields; thread: string }>;
-  /** Loads its key first. */
+  /** Opens a comment that came live, and loads its key if need be. */
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
 
-/** Comments name their section only where its key opens them. */
+/** A comment as a journal row. It names its section only where that section's key opens it. */
 const rowOf = (comment: Fields): Fields => ({ ...comment, seq: 0, ...(!comment.sk && { sec: null }) });
 
 export function commentReading(c: Client): CommentReadingMembers & { rooms: CommentReading } {
-  /** With the keys that are held. */
+  /** Opens a comment with the keys that this device holds. */
   async function open(roomId: string, thread: string, comment: Fields): Promise<OpenedComment> {
     const { id, del } = comment;
     const place = { roomId, thread, cid: numberOr(id, 0), at: numberOr(comment.at, null) };
@@ -69,7 +69,7 @@ export function commentReading(c: Client): CommentReadingMembers & { rooms: Comm
     if (del) return { kind: 'comment-del', ...place, msgId, del: true };
 
     const opened = await c.rooms.openContent(roomId, rowOf(comment), thread);
-    // Older clients don't sign a channel's posts: the homeserver could show one of them as anybody's comment.
+    // Posts of a channel may be unsigned. A comment may not: the homeserver could show such a post as anybody's comment.
     if (opened.kind === 'text' && !opened.gk) {
       return { from: opened.from, ...place, msgId, error: NOT_SIGNED };
     }

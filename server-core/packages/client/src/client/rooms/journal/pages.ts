@@ -9,10 +9,10 @@ const USUAL_PAGE = 150;
 const MAX_PAGE = 1000;
 const USUAL_NUMBERS = 2000;
 const MAX_NUMBERS = 5000;
-/** Without pauses a long page would hold up the host's screen. */
+/** After so many rows the host's screen gets a turn. */
 const ROWS_PER_TURN = 50;
 
-/** What is no number counts as the usual one. */
+/** A whole number; 0 for anything that is no number. */
 const whole = (value: unknown): number => {
   const number = Math.floor(Number(value));
   return Number.isFinite(number) ? number : 0;
@@ -38,9 +38,9 @@ export async function openPage<Opened>(
 /** Opened posts in the order of the journal. */
 export type PostList = ClientEvent[] & {
   more?: boolean;
-  /** From where a newer page goes on; filtered posts are passed. */
+  /** The position from which the next newer page goes on. */
   next?: number;
-  /** From where an older page goes on. */
+  /** The position from which the next older page goes on. */
   prev?: number;
   /** The homeserver has no backward pages. */
   legacy?: true;
@@ -62,9 +62,9 @@ export type JournalNumbers = JournalBounds & {
     msgId: string | null;
     del: boolean;
     hidden: boolean;
-    /** A later one than that of the post which the host holds: the post has to be read anew. */
+    /** If the host holds an older form than this, it has to read the post anew. */
     editedAt?: number;
-    /** To another section. */
+    /** When the post was moved to another section. */
     movedAt?: number;
   }[];
 };
@@ -79,8 +79,8 @@ export interface JournalPageMembers {
     options?: { afterR?: number | null; beforeR?: number; limit?: number },
   ): Promise<JournalPage>;
   /**
-   * What a host compares with the posts that it holds. `sinceAt`: only those that were written since. `changedSince`: only those
-   * that were edited or moved since; older homeservers pass over it.
+   * The numbers of the journal without the posts, for a host to compare with what it holds. `sinceAt`: only posts that were written
+   * since. `changedSince`: only posts that were edited or moved since; older homeservers pass over it.
    */
   getJournalIds(
     roomId: string,
@@ -90,7 +90,7 @@ export interface JournalPageMembers {
   journalHeads(roomIds: readonly string[]): Promise<Record<string, number | null>>;
 }
 
-/** What the homeserver answered, and which posts were deleted while it did. */
+/** A homeserver's answer. `isGone` tells which of its posts were deleted while it was on its way. */
 type JournalReply = Fields & { readonly isGone?: (msgId: unknown) => boolean };
 
 export interface JournalPages {

@@ -6,14 +6,14 @@ import type { SealedObject } from '../keys/sealed-object.ts';
 
 export interface JournalPost extends SealedObject {
   readonly from: string;
-  /** Who wrote it first, where somebody else has edited it. */
+  /** The user who wrote the post, if somebody else has edited it. */
   readonly author: string | null;
   readonly msgId: string | null;
   readonly seq: number;
   readonly at: number | null;
-  /** The server's label. One inside the ciphertext does not count: a moved post keeps its text. */
+  /** The section by the homeserver's word. One that the text names doesn't count, as the post may have been moved since. */
   readonly sec: string | null;
-  /** Under which the key is filed: the section's own when it is sealed with that. */
+  /** The name under which the key is filed that seals the post: the room's, or that of a closed section. */
   readonly keyRoom: string;
   /** The epoch of the author's signature, where a move has changed the post's own. */
   readonly sigEp: number | null;
@@ -21,7 +21,7 @@ export interface JournalPost extends SealedObject {
   readonly editedAt: number;
 }
 
-/** The closed section whose key seals the post. */
+/** The closed section whose key seals a post; null for the room's key. */
 export const closedSection = ({ sec, sk }: Fields): string | null => (sk ? idIn(sec) : null);
 
 export function readPost(roomId: string, value: unknown): JournalPost {

@@ -15,15 +15,15 @@ interface SealedText {
   readonly path: typeof NEW_POST | 'edit' | 'comments/post' | 'comments/edit';
   readonly body: Fields;
   readonly inner: object;
-  /** Where the text lies, as far as it is known. */
+  /** The section of the text; null: the main chat; absent: the host doesn't say. */
   readonly sec: string | null | undefined;
-  /** The post that it comments on, empty for a post: it can't be shown as anything else. */
+  /** The post that a comment stands on; empty for a post. It is signed, so that a comment is shown nowhere else. */
   readonly thread: string;
 }
 
 /**
- * The section of a text whose place the host doesn't name: the homeserver would refuse it in the main chat, and have it under a
- * key that everybody in the room holds.
+ * Finds the section of a text that is changed or commented on, if the host doesn't name it. Sealed for the main chat, the new text
+ * could be read by everybody in the room.
  */
 async function placeOf(c: Client, room: RoomView, { path, body, sec, thread }: SealedText) {
   const hasClosed = c.rooms.keys.names().some((name) => name.startsWith(secKeyRoom(room.id, '')));
@@ -34,8 +34,8 @@ async function placeOf(c: Client, room: RoomView, { path, body, sec, thread }: S
 }
 
 /**
- * Seals the text for the room as it is now, also when keys or sections change meanwhile. Where it was moved from the main chat, the
- * homeserver's refusal names the section that it lies in.
+ * Seals a text for the room as it is now, and again if a key or section has changed meanwhile. If the text was moved from the main
+ * chat, the homeserver's refusal names its new section.
  */
 export async function postSealed(c: Client, room: RoomView, text: SealedText): Promise<Fields> {
   const { path, body, inner, thread } = text;
@@ -50,13 +50,13 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
       const place = sec && { sec, sk };
       return await c.rooms.post(path, { roomId: room.id, ...body, ...sealed, ...place });
     } catch (error) {
-      // Otherwise the id of the text is taken.
+      // The code "conflict" says that the id of the text is taken: another key wouldn't help.
       const isOtherKey = statusOf(error) === 409 && codeOf(error) !== 'conflict';
       if (!isOtherKey || retries === RETRIES) throw error;
       view = await c.getRoom(room.id);
       const told = error instanceof RequestError && path !== NEW_POST ? error.sec : undefined;
       if (told === undefined || told === sec) continue;
-      // The post may have lain there before: who edits it would show others the new text. The host hears where it lies now.
+      // The user wrote for the readers of a closed section, and the text lies elsewhere now: the host has to ask him.
       if (isClosedSection(view, sec)) throw error;
       sec = nonEmpty(told);
     }

@@ -23,7 +23,7 @@ export interface ChannelPostMembers {
 export function channelPosting(c: Client): ChannelPostMembers {
   const handOutOnce = joinedByName<void>();
 
-  /** Whoever joined since the last post can read this one at once. */
+  /** Gives the key to readers who have joined since the last post, so that they can read this one at once. */
   async function handOut(room: RoomView): Promise<void> {
     const granting = handOutOnce(room.id, () => attempt(() => c.rooms.giveKey(room, null)));
     // Many readers, or a homeserver that does not answer, must not hold up the post.
@@ -35,7 +35,7 @@ export function channelPosting(c: Client): ChannelPostMembers {
       const { sec, msgId = randomHex(8), reply, fwd } = options ?? {};
       const parts = textInner(text, { preview, reply, fwd });
       const inner = { ...parts, msgId, sts: c.messages.stamps.of(msgId), ...(sec && { sec }) };
-      // The view comes first: it tells whether the homeserver may know the keys.
+      // Read before the key: the view tells whether the homeserver may know it.
       let room = await c.getRoom(roomId);
       if (!sec) {
         const { epoch } = await c.rooms.contentKey(room);

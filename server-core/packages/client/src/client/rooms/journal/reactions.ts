@@ -21,13 +21,13 @@ export interface ReactionMembers {
 }
 
 export function journalReactions(c: Client): ReactionMembers {
-  /** What the room would refuse must be known before the money moves. */
+  /** Raises what the room would refuse, before the money moves. */
   async function assertPaidAllowed(roomId: string, msgId: string): Promise<void> {
     const room = await c.getRoom(roomId);
     if (!room.paidReactionsEnabled)
       throw new AppError('Платные реакции в этом канале отключены', { code: 'reactions-off' });
     if (!canReadSec(room, null, c.userId)) throw new AppError('Вы не участник', { code: 'not-member' });
-    // The user may still see what its author has deleted.
+    // The user may still see a post that its author has deleted.
     const { gone } = await c.rooms.get('channel/reactions', { roomId, msgId });
     if (gone) throw new AppError('Публикация удалена', { code: 'post-gone' });
   }
@@ -37,7 +37,7 @@ export function journalReactions(c: Client): ReactionMembers {
       try {
         return await c.rooms.post('channel/react-paid', body);
       } catch (error) {
-        // After a time-out it may have been recorded, and an older homeserver would count it twice.
+        // After a time-out the payment may have been recorded, and an older homeserver would count it twice.
         if (!mayPassLater(error) || codeOf(error) === 'timeout' || tries === RECORD_TRIES) throw error;
         await sleep(RETRY_MS);
       }

@@ -4,9 +4,9 @@ import { secById, sectionAdmits } from '../../../room-rights/index.ts';
 import type { Client } from '../../types/client.ts';
 import { epochOf, isClosedSection, keyHoldersOf, type RoomView } from '../room-view.ts';
 
-/** A closed section's keys are filed under a name of their own. */
+/** The name under which a closed section's keys are filed. */
 export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
-/** The room to which the keys of that name belong. */
+/** The room whose keys, or whose section's keys, are filed under a name. */
 export const roomOfKey = (keyRoom: string): string => keyRoom.split('/', 1)[0] ?? '';
 export const keyRoomOf = (roomId: string, sec: string | null): string =>
   sec ? secKeyRoom(roomId, sec) : roomId;
@@ -14,11 +14,11 @@ export const keyRoomOf = (roomId: string, sec: string | null): string =>
 export const currentEpoch = (room: RoomView, sec: string | null): number =>
   epochOf((sec ? secById(room, sec) : room) ?? {});
 
-/** Somebody has left who holds the key. */
+/** Somebody who has left still holds the key. */
 export const isStale = (room: RoomView, sec: string | null): boolean =>
   Boolean((sec ? secById(room, sec) : room)?.keyStale);
 
-/** Otherwise it only opens older texts: a stale key is changed by whoever writes next, and an open section uses the room's. */
+/** Whether texts are written under the present key. A stale one is changed first, and an open section uses the room's. */
 export const isInUse = (room: RoomView, sec: string | null): boolean =>
   !isStale(room, sec) && (!sec || isClosedSection(room, sec));
 
@@ -35,7 +35,7 @@ export interface KeyGrant {
 }
 
 export interface Circle {
-  /** Where its keys are filed. */
+  /** The name under which its keys are filed. */
   readonly keyRoom: string;
   load(): Promise<unknown>;
   /** With `expect` only the first of several readers opens the epoch. */
@@ -47,7 +47,7 @@ export interface Circle {
 }
 
 export interface KeyCircles {
-  /** Null: the whole room. */
+  /** `sec` null: the whole room. */
   circleOf(roomId: string, sec: string | null): Circle;
 }
 

@@ -6,33 +6,33 @@ export const FROM_SERVER = 'server';
 export interface HeldKey {
   /** 64 hex digits. */
   readonly hex: string;
-  /** The identity key that wrapped it, or `FROM_SERVER`. Empty: nobody can tell; absent: an own device gave it. */
+  /** The identity key of the user who wrapped it, or `FROM_SERVER`. Empty: nobody can tell; absent: an own device gave it. */
   readonly by?: string | undefined;
-  /** Which other user has given it. Null where that needs no proof; absent as long as it does: nothing is sent under the key. */
+  /** The other user who has given it; null for an own key. Absent while that is not proven: nothing is written under the key. */
   readonly maker?: string | null | undefined;
   /**
-   * Whoever got a new root before this time may have the key: mostly when it was made. 0: nobody says, as for keys from older
-   * clients; infinite when the homeserver itself has told it.
+   * Mostly the time when it was made: contacts whose account keys changed before then may have it. 0: nobody knows, as for keys
+   * from older clients. Infinite: the homeserver itself has told it.
    */
   readonly newUntil: number;
   /**
-   * "good": it has opened something, or was made here. "doubtful": it has failed and never opened anything, as any participant
-   * of a shared-key group may have given it. "refused": given by nobody who may.
+   * "good": it has opened a text, or was made here. "doubtful": it was tried and has never opened anything, so it may be a wrong
+   * one. "refused": the user who gave it had no right to.
    */
   readonly state: 'new' | 'good' | 'doubtful' | 'refused';
 }
 
-/** The identity key that is still to be proven an issuer's. */
+/** The identity key on a wrap, as long as nobody has found out whose it is; null for a proven key. */
 export const unprovenWrapper = (key: HeldKey | null): string | null =>
   key && key.maker === undefined ? (key.by ?? '') : null;
 
-/** A held key stays unless it is known to be of no use. */
+/** Which of two keys for the same epoch is kept. The held one stays unless it is known to be of no use. */
 export function better(held: HeldKey | null, given: HeldKey): HeldKey {
   if (!held) return given;
   const isOtherWrap = held.by !== given.by;
   if (held.state === 'refused' && isOtherWrap) return given;
   if (held.hex !== given.hex) return held.state === 'doubtful' ? given : held;
-  // Two who give the same key are not both wrong.
+  // A doubtful key that a second user gives as well is tried again.
   const isConfirmed = held.state === 'doubtful' && isOtherWrap;
   return {
     ...held,
@@ -42,7 +42,7 @@ export function better(held: HeldKey | null, given: HeldKey): HeldKey {
   };
 }
 
-/** A text that nobody can read says nothing against a key that has opened others. */
+/** A key that has opened a text stays good, whatever it fails on later: that may be a damaged text. */
 export function afterTry(held: HeldKey, hasOpened: boolean): HeldKey {
   if (hasOpened) return held.state === 'refused' ? held : { ...held, state: 'good' };
   return held.state === 'good' ? held : { ...held, state: 'doubtful' };

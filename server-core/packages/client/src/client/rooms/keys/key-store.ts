@@ -18,21 +18,21 @@ export interface KeyStore {
   /** All keys of a room or section; empty when there are none. */
   of(keyRoom: string): EpochKeys;
   get(keyRoom: string, epoch: number): string | null;
-  /** The same with what is known of it. */
+  /** A key with what this device knows of it. */
   held(keyRoom: string, epoch: number): HeldKey | null;
-  /** Those that somebody has certainly given who may, the oldest first. */
+  /** Keys that certainly come from somebody who may give them, the oldest first. */
   proven(keyRoom: string): RoomKey[];
-  /** Whether any key of it is held. */
+  /** Whether any key of the room or section is held. */
   has(keyRoom: string): boolean;
-  /** Since when it certainly has had one; infinite when nobody says. */
+  /** Since when the room or section has had a key; infinite when nobody knows. */
   since(keyRoom: string): number;
   /** Whether another room, section or epoch has this very key. */
   isElsewhere(keyRoom: string, epoch: string, key: string): boolean;
-  /** True when a load should bring the key of this epoch. */
+  /** No key of this epoch is held that could open its texts: a load should bring one. */
   lacks(keyRoom: string, epoch: string): boolean;
   /**
-   * The newest ones that a load need not bring, from `before` to `after` but for `gaps`: those of years are megabytes, and all
-   * members ask at once. Empty when there are none.
+   * Tells the homeserver which keys a load need not bring: those from `before` to `after`, but for `gaps`. All members ask at
+   * once after a change, and the keys of years are megabytes. Empty when none are held.
    */
   newestRun(keyRoom: string): { after?: number; before?: number; gaps?: string };
   /** Takes a key from outside; false when the held one stays. `maker` counts from own devices only. */
@@ -43,20 +43,20 @@ export interface KeyStore {
     about?: Partial<Pick<HeldKey, 'by' | 'maker' | 'newUntil'>>,
   ): boolean;
   /**
-   * Makes the key of an epoch that this device has just opened, and has the host save it at once. Raises when there is one:
-   * a homeserver that names an old epoch would have its texts lost.
+   * Makes the key of an epoch that this device has just opened, and has the host save it at once. Raises when a key of this epoch
+   * is held: its texts could never be opened again.
    */
   create(keyRoom: string, epoch: number, newUntil?: number): string;
   /**
-   * The key was given by this user, who may. Null, by nobody who may: another wrap may replace it. False when another one has
-   * taken its place meanwhile: the homeserver chooses when it tells whose a wrap is.
+   * Notes who has given the key; null: somebody without the right to, so that another one may replace it. False when another key
+   * has taken its place since the caller read it.
    */
   judge(keyRoom: string, epoch: number, key: HeldKey, maker: string | null): boolean;
-  /** Whether the key opened a text that was sealed under this epoch. */
+  /** Notes whether the key has opened a text of this epoch. */
   tried(keyRoom: string, epoch: number, hasOpened: boolean): void;
 
   saved(): SavedRoomKeys;
-  /** Keys from a saved state, without those that can open nothing. What is held already stays. */
+  /** Takes the keys from a saved state, without malformed ones. Keys that are held already stay. */
   load(state: Partial<SavedRoomKeys>): void;
 }
 
@@ -68,7 +68,7 @@ const isKeyOf = (epoch: string, key: unknown): key is string =>
 
 const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} ${epoch}`;
 
-/** Of all rooms, a hundred bytes each in every saved state: the homeserver of a stranger's room may invent any number. */
+/** Of all rooms together. Each takes a hundred bytes of every saved state, and a stranger's room may bring any number. */
 const MAX_KEYS = 50_000;
 
 const MAX_GAPS = 100;
@@ -78,7 +78,7 @@ const valuesOf = <T>(record: Readonly<Record<string, T>> | undefined): ReadonlyM
   new Map(Object.entries(isFields(record) ? record : {}));
 
 export function keyStore(c: Client): KeyStore {
-  /** The epochs of each stand in their order. */
+  /** Keys by room or section, and by epoch. */
   const rooms = new Map<string, Record<string, HeldKey>>();
 
   let count = 0;
@@ -129,7 +129,7 @@ export function keyStore(c: Client): KeyStore {
     has: (keyRoom) => rooms.has(keyRoom),
     since: (keyRoom) => Math.min(...entriesOf(keyRoom).map(([, key]) => key.newUntil || Infinity)),
     isElsewhere(keyRoom, epoch, key) {
-      // Asked of each wrap, and there may be many of both.
+      // Plain loops: this is asked for each wrap, over all keys.
       for (const [room, keys] of rooms)
         for (const name in keys)
           if (keys[name]?.hex === key && (name !== epoch || room !== keyRoom)) return true;
@@ -141,7 +141,7 @@ export function keyStore(c: Client): KeyStore {
       const after = Number(Object.keys(rooms.get(keyRoom) ?? {}).at(-1));
       if (!isHeld(after)) return {};
       let before = after;
-      // Some stay missing for good.
+      // Keys that nobody has any more leave gaps for good.
       const gaps: number[] = [];
       for (let epoch = after - 1; epoch > 0 && gaps.length < MAX_GAPS; epoch--) {
         if (isHeld(epoch)) before = epoch;
@@ -169,7 +169,7 @@ export function keyStore(c: Client): KeyStore {
       if (held(keyRoom, epoch)) throw new AppError(`Ключ эпохи ${epoch} уже есть`, { code: 'conflict' });
       const hex = randomHex(32);
       set(keyRoom, epoch, { hex, maker: null, newUntil, state: 'good' });
-      // Nobody else has the key yet: a crash now would leave an epoch that no one can read.
+      // Nobody else has the key yet: after a crash now, no one could read what was written under it.
       void c.delivery.commits.saved();
       return hex;
     },
@@ -177,7 +177,7 @@ export function keyStore(c: Client): KeyStore {
     judge(keyRoom, epoch, { hex, by }, maker) {
       const key = held(keyRoom, epoch);
       if (key?.hex !== hex || key.by !== by) return false;
-      // It may have been refused while nobody could tell who had wrapped it.
+      // The key may have been refused while its giver's homeserver was silent.
       const state = key.state === 'refused' ? 'new' : key.state;
       const judged = { maker: maker === c.userId ? null : maker, state };
       set(keyRoom, epoch, { ...key, ...(maker === null ? { state: 'refused' } : judged) });

@@ -1,4 +1,4 @@
-/** Opens the next epoch of a room or closed section, makes its key, and gives that to all readers before anybody writes under it. */
+/** Opens the next epoch of a room or closed section, and gives its key to all readers before anything is written under it. */
 import { AppError, joinedByName } from '@tarvesk/basics';
 import { numberOr } from '@tarvesk/wire';
 import { attempt } from '../../../util/attempt.ts';

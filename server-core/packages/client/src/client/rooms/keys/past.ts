@@ -6,11 +6,11 @@ import { BoundedMap } from '@tarvesk/basics';
 import type { Client } from '../../types/client.ts';
 import { epochOf, keyHoldersOf, type RoomView } from '../room-view.ts';
 
-/** Each takes some 30 bytes of every saved state. Members behind these count as newcomers. */
+/** Each member takes some 30 bytes of every saved state. Members behind these count as newcomers. */
 const MAX_MEMBERS = 2000;
 const MAX_ROOMS = 1000;
 
-/** User to the epoch of the group's key when the user came; 0: before the past was hidden. */
+/** Members to the epoch of the group's key when they came; 0: before the past was hidden. */
 export type MemberEpochs = Readonly<Record<string, number>>;
 
 export interface PastKeys {

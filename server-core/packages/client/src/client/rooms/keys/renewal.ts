@@ -9,16 +9,16 @@ import { NO_EPOCH } from './new-key.ts';
 
 const ROTATION_TRIES = 3;
 
-/** Whoever opens an epoch gives its key to the other managers first. */
+/** A manager who opens an epoch gives its key to the other managers within this time. */
 const HAND_OUT_MS = 2000;
 
 /** Everywhere `sec` is a closed section; null: the whole room. */
 export interface KeyRenewal {
-  /** The epoch to write in: whoever has left holds a stale key, so this device changes it, unless another one was faster. */
+  /** The epoch to write in. A stale key is changed first, by this device or by one that was faster. */
   freshEpoch(room: RoomView, sec: string | null, tries?: number): Promise<number>;
   /**
-   * Only managers give the key of a channel, and its readers comment under it: one who lacks it opens the next epoch when no other
-   * gives him this one, or can vouch for it.
+   * Changes the key of a channel that this user manages, if he lacks it and no other manager gives it to him soon. Else nobody
+   * would give newcomers a key.
    */
   replaceLostKey(channel: RoomView): Promise<void>;
 }
@@ -32,7 +32,7 @@ export function keyRenewal(c: Client): KeyRenewal {
     return isManager(room, c.userId) && !(await c.rooms.writingKey(room)) ? currentEpoch(room, null) : null;
   }
 
-  /** Somebody has left who holds the key. Of those whom this user has shut out the homeserver need not tell. */
+  /** Somebody who has left holds the key. This device remembers by itself whom its user has removed. */
   const mustChange = (room: RoomView, sec: string | null): boolean =>
     isStale(room, sec) || (isManager(room, c.userId) && c._staleKeys.has(keyRoomOf(room.id, sec)));
 
@@ -48,7 +48,7 @@ export function keyRenewal(c: Client): KeyRenewal {
         throw new AppError(NO_EPOCH, { code: 'server-error' });
       } catch (error) {
         const fresh = await c.getRoom(room.id);
-        // Perhaps one more has left since it was changed.
+        // Another device has changed the key, but one more member may have left since.
         const isDueAgain = currentEpoch(fresh, sec) > epoch && tries > 1;
         if (mustChange(fresh, sec) && !isDueAgain) throw error;
         return c.rooms.freshEpoch(fresh, sec, tries - 1);

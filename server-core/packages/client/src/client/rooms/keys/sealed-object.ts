@@ -1,4 +1,4 @@
-/** Objects under a room's key, as posts, comments and the names of sections travel. */
+/** Seals and opens objects with a room's key: posts, comments and the names of sections. */
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, parseSealed } from '@tarvesk/wire';

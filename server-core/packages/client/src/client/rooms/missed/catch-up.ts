@@ -7,14 +7,14 @@ import { editableSince, hasLess, markUntil, type RoomMark, UNREAD } from './mark
 
 const MAX_CHANGED = 5000;
 const PAGE = 150;
-/** On a slow line the app may be closed before a long page has come, each time: the next ones are longer. */
+/** The first page is short: on a slow line the app may be closed before a long one has come, each time. */
 const FIRST_PAGE = 20;
 
-/** `now`: as the room's homeserver describes it. Raises when somebody didn't answer, or the host is gone. */
+/** `now`: the room as its homeserver describes it. Raises when a homeserver is silent, or the host listens no more. */
 export function catchingUp(c: Client, visit: Connection) {
   const { marks } = c.rooms;
 
-  /** What comes later is for the next visit, whose host may have lost this. */
+  /** An answer that comes after the host has gone is passed over. The next host may lack this one's last posts, and starts anew. */
   async function reply<T>(request: Promise<T>): Promise<T> {
     const answer = await request;
     if (visit.isOver) throw new AppError('соединение закрыто', { code: 'offline' });
@@ -27,7 +27,7 @@ export function catchingUp(c: Client, visit: Connection) {
   async function readPosts(roomId: string, from: number): Promise<void> {
     for (let [afterR, limit] = [from, FIRST_PAGE]; ; limit = Math.min(2 * limit, PAGE)) {
       const { posts, more, headR } = await readPage(roomId, afterR, limit);
-      // With what fills a gap, the head passes posts that were told behind it.
+      // Once a gap is filled, the head passes posts behind it that the host has got already.
       for (const post of posts) c.rooms.showMissed(post, (post.rseq ?? 0) <= (marks.of(roomId)?.head ?? 0));
       const last = posts.at(-1)?.rseq ?? afterR;
       const isEnd = !more || last <= afterR;
@@ -39,7 +39,7 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** What came while the user had muted its section lies before the mark. */
+  /** Reads the posts that came while the user had muted their section: the mark has passed them. */
   async function readUnmuted(roomId: string, sec: string, from: number, head: number): Promise<void> {
     for (let afterR = from; afterR < head; ) {
       const { posts, more } = await readPage(roomId, afterR, PAGE);
@@ -49,7 +49,7 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** Gives the sections that are muted now. */
+  /** Has the host shown the room as it is now. Gives the sections that are muted, each with the last number before that. */
   async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
     c.rooms.forgetView(roomId);
     const room = await reply(c.getRoom(roomId));
@@ -59,7 +59,7 @@ export function catchingUp(c: Client, visit: Connection) {
     return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? head]));
   }
 
-  /** Edits and moves. An older homeserver names all that its author may still have edited. */
+  /** Reads edited and moved posts. An older homeserver names all posts that may have been edited. */
   async function readChanges(roomId: string, known: RoomMark): Promise<void> {
     const changedSince = known.editedAt || known.changedAt;
     const sinceAt = Math.max(1, editableSince(known));
@@ -94,23 +94,23 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** The last post that was written until then. */
+  /** The number of the last post that was written until this time. */
   async function findHead(roomId: string, until: number): Promise<number> {
     const { items, headR } = await reply(c.getJournalIds(roomId, { sinceAt: until + 1, limit: 1 }));
     return items[0] ? items[0].rseq - 1 : headR;
   }
 
-  /** From where the host lacks something. */
+  /** The mark from which the host lacks something. */
   async function startOf(roomId: string, mark: RoomMark, now: RoomMark): Promise<RoomMark> {
     if (mark.head < 0) {
-      // Earlier versions noted no time for who had just come.
+      // Earlier releases noted no time for a room that the user had just joined.
       const since = mark.changedAt > 0 ? mark : markUntil(c.nowMs());
       const head = await findHead(roomId, since.changedAt);
       marks.change(roomId, () => ({ head }));
       return { ...since, head };
     }
     if (now.head >= mark.head) return mark;
-    // It was restored, or once told a number that was too high: what it wrote since may lie below the mark.
+    // The homeserver was restored from an old copy, or once told too high a number. New posts may lie below the mark.
     const known = { head: Math.max(0, now.head - PAGE), told: {} };
     marks.change(roomId, () => known);
     return { ...mark, ...known };

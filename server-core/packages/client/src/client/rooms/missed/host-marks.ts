@@ -1,4 +1,4 @@
-/** What the host has of which room: as it has been told, and as it has stored that. */
+/** Remembers what the host has of each room: what it was told, and what of that it has stored. */
 import { BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
@@ -13,31 +13,31 @@ import { markUntil, type RoomMark, settled } from './marks.ts';
 
 export interface HostMarks {
   readonly marks: {
-    /** As the host has been told. Undefined: it knows of no such room. */
+    /** What the host was told of a room. Undefined: it doesn't know the room. */
     of(roomId: string): RoomMark | undefined;
     all(): Map<string, RoomMark>;
-    /** The saved mark follows once the host has stored what it was told until now; `applied` settles when it has applied it. */
+    /** Changes what the host was told. The saved mark follows once the host has stored that. `applied`: the host's promise. */
     change(roomId: string, change: (mark: RoomMark) => Partial<RoomMark>, applied?: unknown): void;
   };
-  /** The host is shown what the homeserver answers next, also when it was restored: only what comes live meanwhile is later. */
+  /** The next view of the room is shown to the host though it is older: the homeserver may have been restored from an old copy. */
   forgetView(roomId: string): void;
   noteJoined(room: Fields, applied?: unknown): void;
   leaving<Reply>(roomId: string, request: () => Promise<Reply>): Promise<Reply>;
-  /** The host knows better: the user has left the room here, or it has a later view. */
+  /** Whether the host knows better than the event: it has a later view of the room, or the user has left the room here. */
   isOutdated(event: ClientEvent): boolean;
-  /** False when another view of the room, by whatever road it came, is later. */
+  /** Notes a view of the room. False when a later one has come before. */
   noteView(room: Fields): boolean;
   /**
-   * The homeserver may name somebody only for as long as he is sent a text or a key: the host is shown him all the same, before
-   * this device acts by such a view.
+   * Shows the host who reads in the room, before this device seals anything for them. A homeserver could else add a reader for one
+   * text only, and nobody would see him.
    */
   showReaders(room: RoomView): void;
-  /** The host has been told that the user is in a room, or no more, and who reads there. */
+  /** Notes what the host learns from an event: that the user is in a room or no more, and who reads there. */
   noteTold(event: ClientEvent, applied: unknown): void;
 }
 
 const MAX_VIEWS = 5000;
-/** When the latest view of a room had changed, when the one that was told last, and who read there by that. */
+/** When the latest view of a room had changed, and the one that the host was shown; `readers`: who reads there by that one. */
 const NO_VIEW = { latest: 0, told: 0, readers: '' };
 
 const readersIn = (room: RoomView): string => {
@@ -47,12 +47,12 @@ const readersIn = (room: RoomView): string => {
 };
 
 export function hostMarks(c: Client): HostMarks {
-  /** Null: the host knows that the user is out. */
+  /** By room; null: the host knows that the user has left or was removed. */
   const told = new Map<string, RoomMark | null>();
-  /** The host has them until the homeserver agrees. */
+  /** Rooms that the user is leaving: the homeserver has yet to answer. */
   const beingLeft = new Set<string>();
   const views = new BoundedMap<string, typeof NO_VIEW>({ max: MAX_VIEWS });
-  /** A time that is still to come was wrong, once or for long: nothing would ever be later. */
+  /** A time in the future counts as none, else no view would ever be later. */
   const known = (time: number): number => (time > c.nowMs() + HOMES_CLOCKS_MS ? 0 : time);
   function viewOf(roomId: string) {
     const { latest, told, readers } = views.get(roomId) ?? NO_VIEW;
@@ -98,7 +98,7 @@ export function hostMarks(c: Client): HostMarks {
 
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
-      // The host reads it now. Older homeservers don't say how far it is.
+      // The host reads the room now. Older homeservers don't say how far it is.
       const mark = { ...markUntil(c.nowMs()), head: numberOr(headR, -1), first: Number.MAX_SAFE_INTEGER };
       if (roomId && !of(roomId)) tell(roomId, mark, applied);
     },
@@ -119,9 +119,9 @@ export function hostMarks(c: Client): HostMarks {
         return beingLeft.has(event.roomId ?? '') || told.get(event.roomId ?? '') === null;
       if (event.kind !== 'room-settings' && event.kind !== 'invited') return false;
       const changedAt = numberOr(event.room.changedAt, 0);
-      // Older homeservers give none.
+      // Older homeservers give no time.
       if (changedAt === 0) return false;
-      // A device that was restored from a backup is invited once more.
+      // A device that was restored from a backup gets old invitations once more.
       if (event.kind === 'invited' && changedAt < (of(event.room.id)?.changedAt ?? 0)) return true;
       if (changedAt < viewOf(event.room.id).told)
         return event.kind === 'room-settings' || of(event.room.id) !== undefined;
@@ -140,7 +140,7 @@ export function hostMarks(c: Client): HostMarks {
       if (!c.link.onEvent || !of(room.id)) return;
       const named = readersIn(room);
       if (viewOf(room.id).readers === named) return;
-      // Also for a host that fails on it: else a late view would be asked for without an end.
+      // Noted before the host is told: if that fails, the room would be asked for without an end.
       note(room.id, { readers: named });
       const isLate = !c.rooms.noteView(room);
       c.delivery.emit({
@@ -148,7 +148,7 @@ export function hostMarks(c: Client): HostMarks {
         roomId: room.id,
         room: isLate ? { ...room, changedAt: viewOf(room.id).latest } : room,
       });
-      // It may only have been on its way for long.
+      // The view may only have been on its way for long.
       if (isLate) void attempt(() => c.getRoom(room.id));
     },
 
@@ -162,7 +162,7 @@ export function hostMarks(c: Client): HostMarks {
       const before = of(roomId) ?? null;
       if (event.kind === 'invited') c.rooms.noteJoined(event.room, applied);
       else tell(roomId, null, applied);
-      // The next comparison tells a host that has failed on it.
+      // If the host fails on the event, the next comparison tells it again.
       if (applied instanceof Promise) applied.catch(() => tell(roomId, before));
     },
   };

@@ -1,4 +1,7 @@
-/** The way of a room's posts to the host: each form once, and what comes behind a gap after what was missed. */
+/**
+ * Brings the posts of rooms to the host: each form of a post once, by whichever road it comes first. After a connect, live posts
+ * wait until the host has what was missed before them.
+ */
 import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { type Fields, numberOr } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
@@ -7,34 +10,34 @@ import { isKeyMissing } from '../journal/open.ts';
 import { FAILED, type RoomMark, UNREAD } from './marks.ts';
 
 export interface PostOrder {
-  /** A post or an edit for the host, which gets each once, by whatever road it comes. */
+  /** A post that came live. */
   showPost(event: ClientEvent): void;
   showEdit(event: ClientEvent): void;
   /**
-   * It stands in another section: the host may have seen none of it until then. `isNew`: it has yet to be read, but for the
-   * user's own, of whose place only their copies tell.
+   * A post that was moved to another section, where the host may see it for the first time. `isNew`: the journal is still to be
+   * read up to it. Then only the user's own posts are shown, which are not read there.
    */
   showMoved(event: ClientEvent, isNew?: boolean): void;
-  /** One that was read after the connect. `isThere`: the host has it in some form. */
+  /** A post that was read after the connect. `isThere`: the host has it in some form. */
   showMissed(event: ClientEvent, isThere?: boolean): void;
-  /** In which form the host has a post, as far as that is remembered. */
+  /** The form in which the host has a post, as far as that is remembered. */
   shownForm(roomId: string, id: string): number | undefined;
-  /** The host knows of it already. */
+  /** A post that the user has just written here: the host has it already. */
   noteOwn(roomId: string, post: Fields): void;
-  /** Until `letGo`, what comes behind a gap waits. */
+  /** From now on posts behind a gap wait for `letGo`. */
   holdBack(): void;
-  /** What waits in this room, and from then on nothing does there. */
+  /** Shows what waits in the room. From then on nothing waits there. */
   letGo(roomId: string): void;
   letGoAllBut(roomIds: Iterable<string>): void;
 }
 
-/** A post that nobody could open for so long won't be opened. */
+/** After this time a post that could not be opened is given up. */
 const UNREADABLE_MS = 7 * DAY_MS;
-/** What a homeserver told of a gap may only be late. */
+/** A post that seems to be missing may only be late: it is looked for after this time. */
 const GAP_MS = 30_000;
 const REMEMBERED = 20_000;
 
-/** What a connection leaves here, the next one reads in the journal. */
+/** Posts that still wait when the connection ends are read in the journal after the next one. */
 const newWaiting = () => ({
   held: new Set<string>() as Set<string> | 'all',
   posts: new Map<string, (() => void)[]>(),
@@ -44,7 +47,7 @@ const idOf = ({ msgId, rseq }: ClientEvent): string => String(msgId || rseq);
 const isWaiting = (event: ClientEvent): boolean => isKeyMissing(event) || event._ek === true;
 
 export function postOrder(c: Client): PostOrder {
-  /** Room and post to its form, also of posts that the marks have settled. */
+  /** Room and post to the form that the host has, also for posts that the marks have forgotten. */
   const shown = new BoundedMap<string, number>({ max: REMEMBERED });
   const waiting = () => c.link.connection.own(newWaiting);
   const headOf = (roomId: string): number => Math.max(0, c.rooms.marks.of(roomId)?.head ?? 0);
@@ -53,7 +56,7 @@ export function postOrder(c: Client): PostOrder {
   function note(event: ClientEvent, form: number, applied?: unknown): void {
     const [roomId, id] = [event.roomId || '', idOf(event)];
     shown.set(`${roomId} ${id}`, form);
-    // The own edit of a post doesn't name its number.
+    // An edit that was made here doesn't name the post's number.
     const add = ({ told }: RoomMark) => ({
       told: { ...told, [id]: [event.rseq || (told?.[id]?.[0] ?? 0), form] as const },
     });
@@ -65,19 +68,19 @@ export function postOrder(c: Client): PostOrder {
     return isWaiting(event) && (event.at ?? 0) > c.nowMs() - UNREADABLE_MS ? UNREAD : FAILED;
   }
 
-  /** None after a later form. `isThere`: the host has the post in some form. */
+  /** Tells the host of a post, unless it has this form or a later one. `isThere`: the host has the post in some form. */
   function tell(event: ClientEvent, isThere = false): void {
     const known = c.rooms.shownForm(event.roomId || '', idOf(event)) ?? (isThere ? 0 : undefined);
     const form = formOf(event);
     if (form === UNREAD && event._ek) c.rooms.lookAgain();
     if (known !== undefined && (form <= known || isWaiting(event))) {
-      // An edit that can't be read yet, or a post that never will be.
+      // An edit that can't be read yet is noted, so that it is read later. So is a post that was given up.
       if (isWaiting(event) && form !== known) note(event, form);
       return;
     }
     const isNew = known === undefined || known < 0;
     if (isNew) note(event, form, c.delivery.emit(event));
-    // Also of a new one: a host that had stored it just before it was closed passes over a repeat.
+    // An edited post comes as an edit, too: a host that has stored its old form would pass over the repeated post.
     if (!isNew || form > 0) note(event, form, c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
   }
 
@@ -113,7 +116,7 @@ export function postOrder(c: Client): PostOrder {
       inOrder(event, () => {
         const { roomId, rseq = 0 } = event;
         const { head = -1 } = c.rooms.marks.of(roomId || '') ?? {};
-        // The first that the host sees of a post may be its new form.
+        // An edit of a post that the host has yet to get is shown as that post.
         tell(event, isOwn(event) || head < 0 || rseq <= head);
       });
     },
@@ -125,7 +128,7 @@ export function postOrder(c: Client): PostOrder {
       note(event, formOf(event), c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
     },
 
-    /** Own posts come as copies from the device that wrote them, and their edits not always. */
+    /** Own posts come as copies from the device that wrote them. Of their edits there may be none. */
     showMissed(post, isThere) {
       if (post._ignore) return;
       if (!isOwn(post)) tell({ ...post, _catchup: true }, isThere);

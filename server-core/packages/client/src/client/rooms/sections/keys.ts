@@ -1,4 +1,4 @@
-/** The keys of closed sections: where they come from, and how they come to readers who were let in while nobody gave them any. */
+/** Loads the keys of closed sections, and gives them to readers who lack them. */
 import { joinedAfreshByName } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { canReadSec, secList, secOpen } from '../../../room-rights/index.ts';
@@ -11,7 +11,7 @@ import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 export type SectionHeal = { sec: string } & Rotation;
 
 export interface SectionKeyMembers {
-  /** All keys of the section that this user can have. Never fails. `force`: hosts of earlier versions say it. */
+  /** All keys of the section that this user can have. Never fails. `force` has no effect: hosts of earlier releases give it. */
   ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
   /** With `expect` only the first of several readers opens the epoch. */
   secRotate(roomId: string, sec: string, expect?: number): Promise<Rotation>;
@@ -23,7 +23,7 @@ export interface SectionKeys {
   sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
 }
 
-/** Older posts of a section that was opened again stay under its own keys. */
+/** A section that was closed once still needs its keys when it is open again: older posts stay under them. */
 const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
@@ -42,7 +42,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     hasOwnKeys(room, section) && canReadSec(room, section.id, userId);
 
   async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation> {
-    // This device may never have read there.
+    // This device may have read nothing there yet, and hold no key.
     await c.ensureSecKeys(room.id, sec);
     return asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec);
   }

@@ -18,7 +18,7 @@ interface SectionChoice {
   readonly rule?: Partial<SectionRule> | null;
   readonly owners?: readonly string[] | null;
   readonly comments?: boolean;
-  /** Absent: only the owners, when there are any. */
+  /** Absent: only the section's owners write, when there are any. */
   readonly write?: Writers;
 }
 
@@ -34,10 +34,10 @@ export interface SectionManagingMembers {
     changes: SectionChoice & { order?: number },
     read?: RoomView,
   ): Promise<Fields>;
-  /** With everything below it, and with all posts there. */
+  /** Deletes the section with all sections below it, and all posts there. */
   secDelete(roomId: string, sec: string): Promise<Fields>;
   secDeleteAll(roomId: string): Promise<Fields>;
-  /** Switching them off only hides them. */
+  /** Sections that are switched off are only hidden. */
   setSectionsOn(roomId: string, on: boolean): Promise<RoomView>;
 }
 
@@ -52,7 +52,7 @@ const peopleOf = (room: RoomView, sec: string): Fields => {
 };
 
 export function sectionManaging(c: Client): SectionManagingMembers {
-  /** A change may have let readers in or shut them out. */
+  /** Gives the keys to readers whom the change has let in, and changes them if it has shut readers out. */
   async function followUp(before: RoomView, sec: string): Promise<void> {
     const room = await c.getRoom(before.id);
     if (!secById(room, sec)) return;
@@ -79,7 +79,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         ...writers(write),
       });
       const id = nonEmpty(reply.id);
-      // What is meant for the new one would be read by all who hold the key of the other.
+      // A homeserver that answers with an old section would have its readers read what is written for the new one.
       if (id && c.rooms.keys.has(secKeyRoom(roomId, id)))
         throw new AppError('Сервер прислал другую подпапку', { code: 'untrusted' });
       // An older homeserver chooses the id itself.
@@ -90,7 +90,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
       const room = isFields(reply.room) ? c.rooms.viewOf(roomId, reply.room) : null;
       if (!id || !room || !isClosedSection(room, id)) return reply;
       try {
-        // Its key should exist before anybody writes.
+        // The section's key should exist before anybody writes there.
         await c.rooms.groupKeyFor(room, id);
       } catch (error) {
         c._log(`[sec] ключ новой подпапки: ${errorMessage(error)}`);

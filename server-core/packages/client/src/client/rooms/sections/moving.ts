@@ -1,4 +1,4 @@
-/** Moves messages between sections. What their new readers can't open is sealed anew, with the comments. */
+/** Moves messages between sections. Message and comments are sealed anew, so that their new readers can open them. */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, MAX_MOVED_COMMENTS, numberOr } from '@tarvesk/wire';
 import { misplaced } from '../../inbound/binding.ts';
@@ -16,7 +16,7 @@ export interface SectionMovingMembers {
 }
 
 export function sectionMoving(c: Client): SectionMovingMembers {
-  /** A post or comment as its author wrote it, under another key. `was`: the edit that it has. */
+  /** Seals a post or comment with another key, as its author wrote it. `was`: the time of its last edit. */
   async function sealAnew(
     roomId: string,
     row: Fields,
@@ -27,18 +27,18 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     const key = c.rooms.keys.get(post.keyRoom, post.epoch);
     const object = key && openObject(key, post.nonce, post.ct);
     if (!object) throw new AppError('Нет ключа, чтобы перенести это сообщение', { code: 'no-key' });
-    // A homeserver that answers with another text would have it shown to other readers.
+    // A homeserver that answers with another post would have that one shown to new readers.
     if ((object.msgId && object.msgId !== post.msgId) || misplaced(object, { thread }))
       throw new AppError('Сообщение не найдено', { code: 'not-found' });
     const author = authorOf(object);
-    // Nobody can sign in the author's name: readers check the signature by the epoch that it was made for.
+    // The author's signature stays as it is, so readers have to know for which epoch it was made.
     const sigEp = author && (post.sigEp ?? post.epoch);
     if (author && !isSignedBy(author.pub, roomId, sigEp ?? 0, object))
       throw new AppError(NOT_SIGNED, { code: 'untrusted' });
     return { ...sealObject(object, to), was: post.editedAt, ...(sigEp !== null && { sigEp }) };
   }
 
-  /** The comments that only readers of the old section can open. */
+  /** The comments under the key of a closed section, which new readers couldn't open. */
   async function closedComments(roomId: string, thread: string): Promise<Fields[]> {
     const found: Fields[] = [];
     for (let after = 0; found.length < MAX_MOVED_COMMENTS; ) {
@@ -46,7 +46,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       const { items, more } = await c.rooms.get('comments', query);
       const rows = listOf(items).filter(isFields);
       const closed = rows.filter((row) => closedSection(row) !== null);
-      // Their key may be a moment old, and what can't be opened now stays behind for good.
+      // A comment that can't be opened now stays unreadable for new readers, so its key is loaded first.
       await c.rooms.loadKeysFor(roomId, closed);
       found.push(...closed);
       const last = numberOr(rows.at(-1)?.id, 0);
@@ -66,7 +66,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       const post = await sealAnew(roomId, found, key);
       const comments: Fields[] = [];
       for (const comment of found.sec ? await closedComments(roomId, msgId) : []) {
-        // One that this device can't open either stays as it is.
+        // A comment that this device can't open stays as it is.
         const sealed = await sealAnew(roomId, comment, key, msgId).catch(() => null);
         if (sealed) comments.push({ msgId: comment.msgId, ...sealed });
       }

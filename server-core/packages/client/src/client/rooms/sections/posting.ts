@@ -14,13 +14,13 @@ export interface SectionPostingMembers {
 
 export interface SectionPosting {
   /**
-   * Options that name a section decide, also with an empty one, which is the main chat. To be asked before anything is waited for:
-   * the user may look at another one by the time that a file is uploaded.
+   * The section that the host names, or has open now; an empty name is the main chat. To be called before any waiting: the user may
+   * have another one open by the time that a file is uploaded.
    */
   chosenSection(roomId: string, options: object | null): string | null;
-  /** Groups without a key have no sections; raises where the homeserver denies the key that this device holds. */
+  /** The chosen section, or null in a group that shares no key. Raises if this device holds a key of such a group. */
   sectionFor(room: RoomView, chosen: string | null): string | null;
-  /** Raises when this user may not write into the section. The room's own rules are the caller's to look at. */
+  /** Raises when this user may not write into the section. It doesn't look at the rules of the room. */
   assertMayPost(room: RoomView, sec: string): void;
 }
 
@@ -39,7 +39,7 @@ export function sectionPosting(c: Client): SectionPostingMembers & { rooms: Sect
 
       sectionFor(room, sec) {
         if (!sec || sectionsSupported(room)) return sec;
-        // Everybody in the group would read what is meant for a few.
+        // The homeserver denies the key. Everybody in the group would read what is meant for a section.
         if (c.rooms.keys.has(room.id)) throw new AppError(GONE, { code: 'sec-gone' });
         return null;
       },
