@@ -13,7 +13,7 @@ interface Copy {
 }
 
 export interface CopyTask {
-  readonly database: Copy | undefined;
+  readonly database: Copy;
   readonly list: Copy;
 }
 
@@ -28,13 +28,11 @@ process.once('disconnect', () => process.exit());
 
 try {
   const damages: string[] = [];
-  if (database) {
-    await copyDatabase(database.src, database.dst, go);
-    try {
-      await addBots(database.dst, join(dirname(database.src), BOTS_FILE), database.before);
-    } catch (error) {
-      damages.push(`боты не скопированы: ${errorMessage(error)}`);
-    }
+  await copyDatabase(database.src, database.dst, go);
+  try {
+    await addBots(database.dst, join(dirname(database.src), BOTS_FILE), database.before);
+  } catch (error) {
+    damages.push(`боты не скопированы: ${errorMessage(error)}`);
   }
   try {
     // After the database: whatever has moved to the drive until now is found again.
@@ -45,7 +43,7 @@ try {
     rmSync(list.dst, { force: true });
     if (list.before) copyFileSync(list.before, list.dst);
   }
-  tell({ bytes: database ? statSync(database.dst).size : 0, damage: damages.join('; ') || null });
+  tell({ bytes: statSync(database.dst).size, damage: damages.join('; ') || null });
 } catch (error) {
   tell({ error: errorMessage(error) });
 }

@@ -7,7 +7,7 @@ import { ENOUGH_COPIES, MIRROR_PATH } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import { type BackupDriveEntry, type CopyTier, copyToDrive } from './drive-copy.ts';
 import { backupKey, keepIdentity, mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
-import { createSnapshots, pauseAfter, type Snapshot } from './snapshot.ts';
+import { createSnapshots, type Snapshot } from './snapshot.ts';
 
 export { packBackup, unpackBackup } from './container.ts';
 export { bringBackIdentity } from './key.ts';
@@ -25,11 +25,6 @@ interface BackupNeeds
   folder: string;
   /** The text of the file with the server's own keys. */
   identity: string;
-}
-
-interface RunOptions {
-  drive?: boolean | null;
-  fresh?: boolean;
 }
 
 export type BackupRun =
@@ -71,8 +66,6 @@ export function createBackups(needs: BackupNeeds) {
   /** What is wrong with the newest copy on the drive, and with making another. */
   let scarcity: string | null = null;
   let delay: string | null = null;
-  /** Of the last snapshot that was made after the drive had been given all files. */
-  let coveredAt = 0;
   let job: PeriodicJob | undefined;
 
   async function runLocal(): Promise<Snapshot> {
@@ -147,16 +140,8 @@ export function createBackups(needs: BackupNeeds) {
     scarcity = count < ENOUGH_COPIES ? told : null;
   }
 
-  /** A copy for the drive must know where all files are there; one that failed is tried again with the same snapshot. */
-  const isOutdated = (newest: Snapshot, forDrive: boolean): boolean =>
-    // The clock may have been set back by seconds since: the next look is an hour away.
-    hasPassed(pauseAfter(newest) - CATCH_UP_MS, newest.at) || (forDrive && newest.at !== coveredAt);
-
-  /**
-   * `drive`: true makes a copy on the drive, false none, null when a day has passed. `fresh`: also when the newest
-   * snapshot will do.
-   */
-  async function run({ drive = null, fresh = true }: RunOptions = {}): Promise<BackupRun> {
+  /** `drive`: true makes a copy on the drive as well, false none, null when a day has passed since the last. */
+  async function run({ drive = null }: { drive?: boolean | null } = {}): Promise<BackupRun> {
     if (runState.running) return { running: true };
     runState.running = true;
     runState.lastError = null;
@@ -168,12 +153,9 @@ export function createBackups(needs: BackupNeeds) {
       const isDue = async () => isOld && ((await coldTier?.isThere()) ?? copies().length > 0);
       const isWanted = drive ?? (await isDue());
       if (isWanted) await coverFiles().catch((error) => log(`файлы перед копией: ${errorMessage(error)}`));
-      const [newest] = snapshots.list();
       let local: Snapshot;
       try {
-        local = fresh || !newest || isOutdated(newest, isWanted) ? await runLocal() : newest;
-        if (local === newest) problem ??= (await snapshots.renewIndex(local)).damage;
-        if (isWanted) coveredAt = local.at;
+        local = await runLocal();
       } catch (error) {
         runState.lastError = errorMessage(error);
         problem = `снимок базы не удался: ${runState.lastError}`;
@@ -230,8 +212,9 @@ export function createBackups(needs: BackupNeeds) {
     start(): void {
       // The operator saves the key before anything happens. `restore` asks for copies by today's domain.
       tellOthers(copies(), backupKey(store));
-      job = every('копия базы', HOUR_MS, () => run({ fresh: false }), { log });
-      setTimeout(() => void job?.run(), CATCH_UP_MS).unref();
+      job = every('копия базы', HOUR_MS, run, { log });
+      // Some homeservers are on for less than an hour at a time.
+      if (hasPassed(HOUR_MS, snapshots.list()[0]?.at)) setTimeout(() => void job?.run(), CATCH_UP_MS).unref();
     },
     stop(): void {
       job?.stop();

@@ -58,7 +58,7 @@ export function createCondition(needs: ConditionNeeds) {
     }
   }
 
-  /** The next snapshot finds it too, but that may be a day away. */
+  /** The next snapshot finds it too, but that may be an hour away. */
   const damage = () =>
     store.isDamaged ? 'база данных повреждена, верните её из снимка (docs/operators.md, Backup)' : null;
 

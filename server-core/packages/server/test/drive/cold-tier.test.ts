@@ -255,19 +255,6 @@ test('a snapshot leads to every file, also when packs have been made anew since'
   await eventually(left, ({ isOldThere, chunks }) => !isOldThere && chunks === 1 + 2 * 7);
 });
 
-test('between two snapshots the list of files is saved anew', async (t) => {
-  const { backups, storage } = await startWithDrive(t, []);
-  const { at } = await backups.runLocal();
-  storage.putRaw('film', randomBytes(1000));
-  assert.partialDeepStrictEqual(await backups.run({ fresh: false }), { ok: true, local: { at } });
-  const list = new MediaIndex(join(backups.dir, `media-index-${at}.sqlite`));
-  assert.deepEqual(
-    Array.from(list, ([id]) => id),
-    ['film'],
-  );
-  list.close();
-});
-
 test('a clock that was wrong for a while pushes out no new snapshot', async (t) => {
   const { backups, clock } = await startWithDrive(t, []);
   mkdirSync(backups.dir);
