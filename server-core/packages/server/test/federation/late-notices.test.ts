@@ -45,6 +45,17 @@ test('a purge that comes late erases nothing that was written after it', async (
   assert.deepEqual([told?.seq, told?.at, [...peer.store.purgeMarks(bob)][0]?.seq], [head, writtenAt, head]);
 });
 
+test('erasing a chat takes the newest messages at the peer too, though the asking server’s clock is slow', async (t) => {
+  const network = createNetwork();
+  const peer = await startHomeserver(t, network, 'peer.test');
+  const slow = { ...network, clock: { now: network.clock.now - 5 * 60_000 } };
+  const home = await startHomeserver(t, slow, 'home.test');
+  const [ann, bob] = [home.user('ann'), peer.user('bob')];
+  await home.deliver({ from: ann, to: bob, msgId: 'newest' });
+  await home.routeConvPurge(bob, ann, [], []);
+  assert.deepEqual(peer.idsHeldBy(bob), []);
+});
+
 for (const place of ['here', 'elsewhere']) {
   test(`what is written while a long chat is erased stays with a peer who lives ${place}`, async (t) => {
     const { clock, home, peer, ann } = await twoServers(t);

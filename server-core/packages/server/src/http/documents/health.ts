@@ -5,7 +5,7 @@ import type { Services } from '../../services.ts';
 import { any, Reply, type Route } from '../route.ts';
 
 export const healthRoutes = (
-  { version, rules: { domain } }: Pick<Services, 'rules' | 'version'>,
+  { cfg, version, rules: { domain } }: Pick<Services, 'cfg' | 'rules' | 'version'>,
   { problem, warnings }: Pick<Condition, 'problem' | 'warnings'>,
   selfUpdate: SelfUpdate,
 ): Route[] => [
@@ -13,7 +13,7 @@ export const healthRoutes = (
     const { lastCheck, lastResult } = selfUpdate.updater?.state ?? {};
     const update = selfUpdate.updater && { lastCheck, lastResult };
     const warning = warnings().join('; ') || undefined;
-    const about = { domain, version, autoupdate: selfUpdate.updater !== null, update, warning };
+    const about = { domain, version, autoupdate: cfg.autoupdate, update, warning };
     const error = problem();
     // Peers take a node for dead that answers with 500 or more: one that can store nothing is no use to them.
     return error === null ? { ok: true, ...about } : new Reply(503, { ok: false, ...about, error });

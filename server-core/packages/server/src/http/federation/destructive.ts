@@ -47,7 +47,8 @@ export const destructiveRoutes: Routes = (services) => {
     const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if ((await speakerOf(request)) === null) return UNCONFIRMED;
-    const signedAt = request.fedSent?.at ?? services.now();
+    // What comes straight has just been signed. By a sender's clock that is slow, the newest messages would stay.
+    const signedAt = request.fedSent?.isLate ? request.fedSent.at : services.now();
     await services.notices.purgeLocal(
       to,
       String(from),
