@@ -1,4 +1,4 @@
-/** A process that copies the databases while the server goes on writing to them. */
+/** The process that copies the databases for a snapshot while the server goes on writing to them. */
 import { copyFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
@@ -8,7 +8,7 @@ import { addBots, BOTS_FILE } from '../bots/copy.ts';
 interface Copy {
   readonly src: string;
   readonly dst: string;
-  /** The newest one so far. */
+  /** The newest earlier copy. It stands in for a source that is damaged. */
   readonly before: string | undefined;
 }
 
@@ -17,13 +17,16 @@ export interface CopyTask {
   readonly list: Copy;
 }
 
-/** Null after each piece; at last what the snapshot lacks, or why there is none. */
+/**
+ * What the process tells the server: null after each piece, at last the snapshot's size and what it lacks, or why
+ * there is none.
+ */
 export type CopyNews = null | { bytes: number; damage: string | null } | { error: string };
 
 const { database, list } = JSON.parse(process.argv[2] ?? '') as CopyTask;
 const tell = (news: CopyNews) => process.send?.(news);
 const go = () => tell(null);
-// The server was killed.
+// The server was killed, so nobody waits for this copy.
 process.once('disconnect', () => process.exit());
 
 try {
@@ -35,7 +38,8 @@ try {
     damages.push(`боты не скопированы: ${errorMessage(error)}`);
   }
   try {
-    // After the database: whatever has moved to the drive until now is found again.
+    // The list of files is copied after the database. So it knows of all files that have moved to the drive until
+    // now.
     await copyDatabase(list.src, list.dst, go);
   } catch (error) {
     if (isDiskFull(error)) throw error;

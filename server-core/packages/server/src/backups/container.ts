@@ -1,4 +1,4 @@
-/** One backup as one run of bytes: a short head, the database, and the index of the media files. */
+/** Packs a backup into one run of bytes: a short head, the database, and the list of media files. */
 import { createReadStream, statSync } from 'node:fs';
 import { AppError } from '@tarvesk/basics';
 
@@ -11,7 +11,7 @@ function headFor(databaseBytes: number): Buffer {
   return Buffer.concat([MAGIC, length]);
 }
 
-/** The database's length, from the first bytes. */
+/** Reads the database's length from the first bytes of a backup. */
 function databaseLength(head: Uint8Array): number {
   const bytes = Buffer.from(head.buffer, head.byteOffset, head.byteLength);
   if (bytes.length < HEAD_BYTES || !bytes.subarray(0, MAGIC.length).equals(MAGIC)) {
@@ -28,14 +28,14 @@ export function unpackBackup(bytes: Uint8Array): { db: Uint8Array; index: Uint8A
   return { db: bytes.subarray(HEAD_BYTES, end), index: bytes.subarray(end) };
 }
 
-/** As `packBackup`, for files of any size. */
+/** Packs like `packBackup`, but piece by piece, for files that don't fit into the memory. */
 export async function* streamBackup(database: string, index: string | null): AsyncGenerator<Buffer> {
   yield headFor(statSync(database).size);
   yield* createReadStream(database) as AsyncIterable<Buffer>;
   if (index) yield* createReadStream(index) as AsyncIterable<Buffer>;
 }
 
-/** The other way: hands the pieces of a backup to whoever writes its two files. */
+/** Unpacks a backup that comes piece by piece, and hands each piece on to be written. */
 export async function splitBackup(
   pieces: AsyncIterable<Uint8Array>,
   write: { database(piece: Uint8Array): Promise<unknown>; index(piece: Uint8Array): Promise<unknown> },

@@ -1,4 +1,4 @@
-/** Copies of the server on the drive fleet: compressed, sealed and sent piece by piece, whatever their size. */
+/** Copies the server to the drive fleet. The copy is compressed, sealed and sent piece by piece, whatever its size. */
 import { createHash } from 'node:crypto';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
@@ -10,7 +10,7 @@ import { streamBackup } from './container.ts';
 export interface BackupManifest {
   v: 1;
   at: number;
-  /** Length and hash of the compressed bytes. */
+  /** Length and hash of the copy's compressed bytes. */
   bytes: number;
   sha256: string;
   chunks: { id: string; n: string }[];
@@ -19,14 +19,14 @@ export interface BackupManifest {
 
 export interface BackupDriveEntry {
   at: number;
-  /** The restore handle: the manifest's chunk and the nonce that opens it. */
+  /** The restore handle: the id of the chunk with the manifest, and the nonce that opens the chunk. */
   manifest: string;
   bytes: number;
-  /** The manifest's chunk is the last. */
+  /** The ids of the copy's chunks. The one with the manifest is the last. */
   chunks: string[];
-  /** The node that took the manifest. */
+  /** The address of the node that took the manifest. */
   ep: string;
-  /** Copies of earlier versions lack the bots. */
+  /** Missing in copies of earlier releases, which lack the bots. */
   hasBots?: boolean;
 }
 
@@ -43,7 +43,7 @@ interface CopyOptions {
   domain: string | null;
 }
 
-/** Pieces of one length; the last may be shorter. */
+/** Cuts a stream of bytes into slices of one length. The last one may be shorter. */
 async function* inSlices(source: AsyncIterable<Buffer>, length: number): AsyncGenerator<Buffer> {
   let pieces = new Pieces();
   let held = 0;
@@ -61,7 +61,7 @@ async function* inSlices(source: AsyncIterable<Buffer>, length: number): AsyncGe
   if (held > 0) yield pieces.whole();
 }
 
-/** Leaves nothing on the fleet when it fails. */
+/** Stores the copy on the fleet. When that fails, the chunks that are there already are given back. */
 export async function copyToDrive({
   tier,
   key,
@@ -91,7 +91,7 @@ export async function copyToDrive({
         bytes += slice.length;
         const ep = await store(slice);
         first ||= ep;
-        // Left alone, the runtime keeps hundreds of pieces that have long been sent.
+        // The runtime would free its memory late, and hold hundreds of slices that have long been sent.
         collectGarbage('minor');
       }
     });

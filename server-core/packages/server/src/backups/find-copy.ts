@@ -24,7 +24,7 @@ import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 const ANSWER_MS = 15_000;
 const HANDLE = /^[0-9a-f]{64}\.[0-9a-f]+$/;
 
-/** Of a date that a stranger may have made up. */
+/** The day of a time that another homeserver has named. It may be no time at all. */
 const dayOf = (at: unknown): string =>
   Math.abs(Number(at)) < 8e15 ? new Date(Number(at)).toISOString() : '?';
 
@@ -35,7 +35,7 @@ export interface FindNeeds {
   log: (line: string) => void;
 }
 
-/** All nodes that can be found: the copy's chunks are spread over them. */
+/** Looks for all nodes of the fleet, since the copy's chunks are spread over them. */
 export async function findNodes(needs: FindNeeds): Promise<OwnChunks> {
   const { cfg, http, folder, log } = needs;
   const seeds = seedsOf(cfg);
@@ -57,7 +57,7 @@ export async function findNodes(needs: FindNeeds): Promise<OwnChunks> {
   return createOwnChunks(nodes, `srv:${cfg.domain.toLowerCase()}`);
 }
 
-/** The handles of the copies as other homeservers have kept them: those of each, newest first. */
+/** Asks other homeservers for the restore handles that they keep for this one. Each gives a list, the newest first. */
 export async function askForHandles(
   { cfg, http, log }: FindNeeds,
   key: string,
@@ -65,7 +65,7 @@ export async function askForHandles(
 ): Promise<string[][]> {
   const domain = cfg.domain.toLowerCase();
   const others = new Set([...asked, ...Object.keys(cfg.resolver)].filter((other) => other !== domain));
-  // Some answer without TLS only.
+  // Some homeservers answer without TLS only, so all their ports are tried.
   const peers = createPeerAddress({ cfg, http, store: { _meta: () => null }, now: Date.now });
   const found: string[][] = [];
   for (const other of others) {
@@ -90,7 +90,9 @@ export async function askForHandles(
   );
 }
 
-/** Homeservers can name any date, or a copy that never was. What opens under the key says itself when it was made. */
+/**
+ * Opens all named copies and takes the newest. A homeserver may name a wrong date, but the opened copy tells its own.
+ */
 export async function newestCopy(
   chunks: OwnChunks,
   key: string,
@@ -104,7 +106,7 @@ export async function newestCopy(
       const manifest = await readManifest(chunks, key, handle);
       if (!newest || manifest.at > newest.manifest.at) newest = { handle, manifest };
     } catch (error) {
-      // Its nodes may be back soon, and an older copy would lose what is in it.
+      // The nodes with this copy may be back soon. An older copy would lack what was written since.
       if (error instanceof AppError && error.status === 503) throw error;
       failure = error;
       log(`${handle}: ${errorMessage(error)}`);
@@ -124,7 +126,7 @@ async function readManifest(chunks: OwnChunks, key: string, handle: string): Pro
   return manifest as unknown as BackupManifest;
 }
 
-/** The compressed bytes, piece by piece. */
+/** Fetches the copy's compressed bytes, piece by piece. */
 export async function* readPieces(
   chunks: OwnChunks,
   key: string,

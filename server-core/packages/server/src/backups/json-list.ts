@@ -1,4 +1,4 @@
-/** The list of files as earlier releases wrote it: one JSON text, and a log of what has changed since. */
+/** Reads the list of files as earlier releases wrote it: one JSON text, and a log of the changes since. */
 import { MIB } from '@tarvesk/basics';
 import { readBytesIfPresent, readIfPresent } from '@tarvesk/platform';
 import { hashOf } from '../storage/foreign.ts';
@@ -9,10 +9,10 @@ export const JSON_FILE = 'tarvesk-media-index.json';
 export type Listed = readonly [id: string, entry: MediaIndexEntry];
 
 const PART_BYTES = 4 * MIB;
-/** So each entry begins, and nothing else: quotes inside of texts are escaped. */
+/** Each entry begins like this. Nothing else does, since quotes inside of texts are escaped. */
 const ENTRY = '":{"path":';
 
-/** No single text can hold the entries of a million files, so these are read in parts. */
+/** Reads the list in parts. The entries of a million files don't fit into one text. */
 function* entriesIn(list: Buffer): Generator<[string, MediaIndexEntry | null]> {
   for (let start = 0; start < list.length; ) {
     const entry = list.indexOf(ENTRY, start + PART_BYTES);
@@ -25,7 +25,10 @@ function* entriesIn(list: Buffer): Generator<[string, MediaIndexEntry | null]> {
 
 type Changes = Map<string, MediaIndexEntry | null>;
 
-/** What changed while the list was written stands at its end once more, as null if it was deleted. */
+/**
+ * Reads the list whole. Entries that changed while it was written stand at its end once more, or as null if they were
+ * deleted.
+ */
 function readWhole(file: string, changed: Changes): Buffer | undefined {
   const list = readBytesIfPresent(file);
   const seen = new Set<string>();
@@ -41,19 +44,19 @@ function readWhole(file: string, changed: Changes): Buffer | undefined {
   }
 }
 
-/** A damaged or missing list gives way to the one before, with all changes since. */
+/** Reads the list with its log. If it is damaged or missing, the list before it is read with both logs. */
 export function* readJsonList(file: string): Generator<Listed> {
   const changed: Changes = new Map();
   function note(log: string, base?: Buffer): void {
     const [header, ...lines] = readIfPresent(log)?.split('\n') ?? [];
-    // A log of an older list is left after some crashes.
+    // After some crashes the log of an older list is left.
     if (base && header !== `"${hashOf(base)}"`) return;
     for (const line of lines) {
       try {
         const [id, entry] = JSON.parse(line);
         if (entry === null || typeof entry.path === 'string') changed.set(id, entry);
       } catch {
-        // One that a crash has cut off, or the disk has spoiled, takes no other with it.
+        // A line that a crash has cut off is passed over. The others count.
       }
     }
   }

@@ -1,4 +1,7 @@
-/** The backup key, and what is sealed under it besides the copies: the server's own keys, without which its media stay sealed. */
+/**
+ * The backup key, and the server's own keys, which are sealed under it in the database. Without those no media file
+ * can be opened.
+ */
 import { bytesToHex, hexToBytes, isHex64, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 import { readIfPresent, replaceFile, writeFileAtomic } from '@tarvesk/platform';
@@ -13,15 +16,20 @@ export const isBackupKey = isHex64;
 
 export const backupKey = (store: Meta): string => keptSecret(store, 'backup:key');
 
-/** By this and the domain alone, other homeservers give back the handle of the newest copy. */
+/**
+ * The token under which other homeservers keep the handle of the newest copy. Whoever has the backup key can make it.
+ */
 export const mirrorToken = (key: string): string =>
   bytesToHex(sha256(utf8(`tarvesk/backup-handle/v1|${key}`)));
 
 export const mirrorUser = (domain: string): string => `backup:${domain}`;
-/** For each key another: a new server that was started in the place of a lost one doesn't write over its handle. */
+/** Each key has a slot of its own. A new server in the place of a lost one doesn't write over the lost one's handle. */
 export const mirrorSlot = (key: string): string => `db-${mirrorToken(mirrorToken(key)).slice(0, 16)}`;
 
-/** Null when there is none, or it lies under another key. */
+/**
+ * Reads the server's own keys from the database. Null when there are none, or they are sealed under another backup
+ * key.
+ */
 export function keptIdentity(store: Meta, key: string): string | null {
   try {
     const { n, ct } = fieldsOf(JSON.parse(store._meta('backup:identity') ?? ''));
@@ -32,8 +40,8 @@ export function keptIdentity(store: Meta, key: string): string | null {
 }
 
 /**
- * A server whose file with keys is gone would make new ones, and never open its files on the drive again. A damaged file
- * is set aside. False when nothing was brought back.
+ * Writes the file with the server's own keys anew if it is gone or damaged. With new keys the server could never open
+ * its files on the drive again. False when nothing was brought back.
  */
 export function bringBackIdentity(store: Meta, file: string, log: (line: string) => void): boolean {
   const present = readIfPresent(file);
@@ -47,7 +55,7 @@ export function bringBackIdentity(store: Meta, file: string, log: (line: string)
   return true;
 }
 
-/** Goes into every snapshot made after this. */
+/** Keeps the server's own keys in the database. From there they get into every snapshot. */
 export function keepIdentity(store: Meta, key: string, identity: string): void {
   if (keptIdentity(store, key) === identity) return;
   const { n, ct } = sealChunk(hexToBytes(key), utf8(identity));

@@ -1,4 +1,6 @@
-/** The list of media files, made again from its copies. It leads to the files on the drive and on all disks. */
+/**
+ * Makes the list of media files anew from its copies. Only the list leads to the files on the drive and on all disks.
+ */
 import {
   closeSync,
   existsSync,
@@ -20,9 +22,9 @@ import { JSON_FILE, type Listed, readJsonList } from './json-list.ts';
 
 type Log = (line: string) => void;
 
-/** Those that belong to snapshots. */
+/** The copies of the list that belong to snapshots. */
 const COPY = /^media-index-\d+\.(?:sqlite|json)$/;
-/** What may lie beside a database belongs to it. */
+/** The endings of files that SQLite keeps beside a database. */
 const BESIDE = ['-wal', '-shm'];
 
 export const isThere = (id: string, path: string): boolean => existsSync(join(path, `${id}.blob`));
@@ -35,9 +37,9 @@ function isDatabase(file: string): boolean {
   return start.toString() === 'SQLite';
 }
 
-/** Of a damaged one as much as can be read: what lies behind the broken part is reached from the other end. */
+/** Reads all entries of a database, also of a damaged one: up to the broken part, and then from the other end. */
 function* readDatabase(file: string): Generator<Listed> {
-  // With nothing in a log nobody writes to it, and it may lie on a disk that is read-only.
+  // Without a log nobody writes to the database. Opened as unchangeable it can lie on a read-only disk.
   const log = statSync(`${file}-wal`, { throwIfNoEntry: false });
   const list = openSqlite(log?.size ? file : `${pathToFileURL(file)}?immutable=1`);
   for (const order of ['ASC', 'DESC']) {
@@ -54,7 +56,7 @@ function* readDatabase(file: string): Generator<Listed> {
 
 const readList = (file: string): Generator<Listed> => (isDatabase(file) ? readDatabase : readJsonList)(file);
 
-/** The list that lies there, or else its copy, and that of earlier releases. */
+/** The lists of files in a folder: that of this release, or else its copy, and that of earlier releases. */
 export function listsIn(folder: string): string[] {
   const own = [INDEX_FILE, INDEX_COPY].map((name) => join(folder, name)).find(existsSync);
   const former = join(folder, JSON_FILE);
@@ -62,7 +64,7 @@ export function listsIn(folder: string): string[] {
   return [...(own ? [own] : []), ...(hasFormer ? [former] : [])];
 }
 
-/** Where files are, by the lists in `folder`. */
+/** The folders in which files lie, by the lists in `folder`. */
 export const placesIn = (folder: string): Set<string> =>
   new Set(
     listsIn(folder)
@@ -71,7 +73,7 @@ export const placesIn = (folder: string): Set<string> =>
       .map(([, { path }]) => path),
   );
 
-/** In the place of what is there, once it is whole. */
+/** Writes a new list. It takes the old one's place once it is whole. */
 function writeList(file: string, fill: (list: MediaIndex) => void): void {
   const half = `${file}.new`;
   const clear = (name: string, ends = BESIDE) => {
@@ -80,7 +82,7 @@ function writeList(file: string, fill: (list: MediaIndex) => void): void {
   clear(half, ['', ...BESIDE]);
   const list = new MediaIndex(half);
   try {
-    // Of a half one nothing is needed.
+    // A new list that a crash leaves half written is thrown away, so speed comes before safety.
     list.database.db.exec('PRAGMA journal_mode = MEMORY; PRAGMA cache_size = -200000');
     list.transaction(() => fill(list), true);
     list.close();
@@ -96,24 +98,25 @@ function writeList(file: string, fill: (list: MediaIndex) => void): void {
 const lastChangeIn = (file: string): number =>
   readList(file).reduce((last, [, { at, cold }]) => Math.max(last, at, cold?.at ?? 0), 0);
 
-/** When the last file was stored that both know. */
+/** When the newest file was stored that both lists know. */
 const lastSharedBy = (all: MediaIndex, file: string): number =>
   readList(file).reduce((last, [id, { at }]) => (all.get(id)?.at === at ? Math.max(last, at) : last), 0);
 
 interface Gathering {
-  /** Of this list only a part may be left: the copies have the rest. */
+  /** A damaged list, of which only a part may be readable. The copies have the rest. */
   damaged?: string | undefined;
   /** A folder for files that is gone for good. */
   lost?: string | undefined;
-  /** Looks for a file elsewhere, and gives the folder where it is now. */
+  /** Fetches a missing file from elsewhere, and gives the folder where it lies now. */
   bring?: (id: string, entry: MediaIndexEntry) => string | undefined;
 }
 
 /**
- * One list of all files that are known, in `folder`: from `copies`, and from what lies there and in `paths`, the folders for files,
- * which may have had other names. The newest list is right, but may have begun without the others: a file that is still there was not
- * deleted. Of the drive alone that can't be seen: there, what is older than the last file that both know was known to both, and
- * deleted since.
+ * Writes one list of all known files into `folder`. It is made from `copies`, and from the lists in `folder` and in
+ * `paths`, the folders for files.
+ * The newest list is right, but it may have begun without the others. So a file that only an older list names is
+ * taken if it still lies on a disk. If it is on the drive alone, it is taken when it is newer than the last file that
+ * both lists know. An older one was deleted since.
  */
 export function gatherList(
   copies: readonly string[],
@@ -135,7 +138,7 @@ export function gatherList(
       const shared = takesAll ? 0 : lastSharedBy(all, file);
       for (const [id, entry] of readList(file)) {
         const newer = all.get(id);
-        // A release before this one that was back for a while doesn't know what had moved to the drive.
+        // An earlier release that ran for a while in between doesn't know which files had moved to the drive.
         const hasMoved = newer?.at === entry.at && !newer.cold && entry.cold && missing.has(id);
         if (newer && !hasMoved) continue;
         const present = [...paths, entry.path].find((place) => isThere(id, place));
@@ -146,7 +149,8 @@ export function gatherList(
         else if (entry.cold) all.set(id, { ...entry, path: folder, local: false });
         else {
           missing.add(id);
-          // It would take up room. Another disk may be there again later.
+          // A file that is missing stays listed, since its disk may be there again later. In a folder that is lost
+          // for good it would only count as taking up room.
           if (entry.path !== lost) all.set(id, entry);
         }
       }
@@ -161,7 +165,7 @@ export function restoreList(copy: string, folder: string, paths: readonly string
   else gatherList([copy], folder, paths, log, { lost: folder });
 }
 
-/** One folder may have several names: links, mounts, a slash at the end. */
+/** Whether two paths lead to one file. A folder may have several names: links, mounts, a slash at the end. */
 function isSame(file: string, other: string): boolean {
   const [one, two] = [file, other].map((path) => statSync(path, { throwIfNoEntry: false }));
   return one !== undefined && one.ino === two?.ino && one.dev === two.dev;
@@ -172,14 +176,14 @@ function isDamaged(list: string): boolean {
   let database: ReturnType<typeof openSqlite> | undefined;
   try {
     database = openSqlite(list);
-    // Of some crashes and copies an empty file is left, in which nothing is wrong.
+    // Some crashes leave an empty file. SQLite finds nothing wrong in it.
     const hasFiles = "EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'files')";
     const found = database.prepare(
       `SELECT quick_check = 'ok' AND ${hasFiles} AS isWhole FROM pragma_quick_check`,
     );
     return !found.get()?.isWhole;
   } catch (error) {
-    // Whatever else is wrong, such as a full disk, is told when the server opens it.
+    // Other faults, such as a full disk, are told when the server opens the list.
     return isDatabaseBroken(error);
   } finally {
     database?.close();
@@ -187,8 +191,9 @@ function isDamaged(list: string): boolean {
 }
 
 /**
- * The list lies with the database, whatever becomes of the disks for files. Earlier releases had another one, also in the first folder
- * for files; it may also be lost, and without a copy the server would forget what it has on the drive as well.
+ * Brings the list of files into `folder`, beside the database. Earlier releases kept it in the first folder for
+ * files. If it is lost or damaged, it is made anew from the newest snapshot: else the server would forget all that it
+ * has on the drive.
  */
 export function bringBackList(folder: string, paths: readonly string[], backups: string, log: Log): void {
   const [list, own] = [join(folder, INDEX_FILE), join(folder, JSON_FILE)];

@@ -1,4 +1,4 @@
-/** An operator's own copies of the whole server: a folder for each day, on another disk. */
+/** Copies the whole server to another disk, for operators who keep copies of their own. Each day has a folder. */
 import { spawnSync } from 'node:child_process';
 import {
   chownSync,
@@ -21,26 +21,26 @@ import { databaseOf, dataFolder, mediaFolders } from '../runtime/settings.ts';
 import { INDEX_FILE } from '../storage/index.ts';
 import { gatherList, isThere, listsIn, placesIn } from './media-list.ts';
 
-/** Its name in a copy, whatever the settings call it. */
+/** The database's name in a copy, whatever the settings call it. */
 export const DATABASE = 'store.sqlite';
-/** Without a date: it is not whole. */
+/** The folder in which a copy is made. It gets its date once the copy is whole. */
 const UNFINISHED = 'unfinished';
 const NAME = /^20\d\d-\d\d-\d\d-\d{6}$/;
 const KEPT_MS = 7 * DAY_MS;
-/** Files that wait together for the disk: one by one takes several times as long. */
+/** So many files are written to the disk together. One by one takes several times as long. */
 const FILES_TOGETHER = 200;
 
 const mediaIn = (folder: string): string => join(folder, 'media');
 
-/** By the operator's clock: he looks for the copy of today. */
+/** The name of a copy, by the operator's clock: he looks for that of today. */
 function nameAt(ms: number): string {
   const local = new Date(ms - new Date(ms).getTimezoneOffset() * 60_000).toISOString();
   return local.slice(0, 19).replace('T', '-').replaceAll(':', '');
 }
 
 /**
- * A file that goes meanwhile is no fault; one that can't be read is. What stands at `to` is whole, and belongs to whom the folder
- * does: a disk for copies may know no other owner, and another machine has other numbers.
+ * Copies a file. What stands at `to` is always whole, and belongs to the owner of its folder: another machine may not
+ * know the owner of `from`. A file that is deleted meanwhile is passed over.
  */
 function copyFile(from: string, to: string): void {
   const half = `${to}.new`;
@@ -55,7 +55,10 @@ function copyFile(from: string, to: string): void {
   }
 }
 
-/** What can't be read is as in the copy before: a disk that begins to fail must not end all copies. */
+/**
+ * Copies a media file. If it can't be read, it is taken from the copy before: a disk that begins to fail must not end
+ * all copies.
+ */
 function copyBlob(from: string, to: string, former: string): void {
   try {
     copyFile(from, to);
@@ -67,7 +70,7 @@ function copyBlob(from: string, to: string, former: string): void {
   }
 }
 
-/** One that is damaged is as in the copy before: it must not end all copies. */
+/** Copies the list of files. If it is damaged, it is taken from the copy before: it must not end all copies. */
 async function copyList(from: string, to: string, former: string): Promise<void> {
   try {
     await copyDatabase(from, to);
@@ -86,7 +89,7 @@ async function copyServer(cfg: Config, copy: string, former: string): Promise<vo
   try {
     if (existsSync(bots)) await copyDatabase(bots, join(copy, BOTS_FILE));
   } catch (error) {
-    // As in a snapshot: damaged bots end no copies, nor may the operator take the server's database for damaged.
+    // Damaged bots end no copy. Its end would look as if the server's database were damaged.
     rmSync(join(copy, BOTS_FILE), { force: true });
     console.error(`боты не скопированы: ${errorMessage(error)}`);
   }
@@ -94,21 +97,25 @@ async function copyServer(cfg: Config, copy: string, former: string): Promise<vo
 
   const [media, copied] = [mediaIn(folder), mediaIn(copy)];
   mkdirSync(copied, { mode: 0o700 });
-  // An administrator may have added some, and files also stay in those that nobody names any more.
+  // Files also lie in folders that an administrator has added, and in those that the settings name no longer.
   const present = [...placesIn(media)].filter((path) => statSync(path, { throwIfNoEntry: false }));
   for (const path of new Set([media, ...mediaFolders(cfg, []), ...present].map((name) => resolve(name)))) {
     const within = path === resolve(media) ? 'media' : path;
     const target = join(copy, within);
     mkdirSync(target, { recursive: true, mode: 0o700 });
-    // No begun uploads: of what came later, their senders would believe that it is there.
+    // Uploads that have only begun are left out. After a restore the sender would believe that the missing part is
+    // there.
     for (const name of readdirSync(path))
       if (name.endsWith('.blob')) copyBlob(join(path, name), join(target, name), join(former, within, name));
   }
-  // At last where the files are now.
+  // The list comes last, so that it says where the files are now.
   await copyList(join(media, INDEX_FILE), join(copied, INDEX_FILE), join(mediaIn(former), INDEX_FILE));
 }
 
-/** `disk` has to be mounted: else the copies would go on to the server's own disk, and be lost with it. */
+/**
+ * Makes a copy on `disk`, which has to be mounted. Else the copies would lie on the server's own disk, and be lost
+ * with it.
+ */
 export async function saveCopy(cfg: Config, disk: string): Promise<void> {
   if (spawnSync('mountpoint', ['-q', disk]).status !== 0) throw new AppError(`${disk}: диск не подключён`);
   const unlock = lockDataFolder(disk);
@@ -118,14 +125,15 @@ export async function saveCopy(cfg: Config, disk: string): Promise<void> {
     clear();
     const copies = readdirSync(disk).filter((name) => NAME.test(name));
     const old = copies.sort().filter((name) => name < nameAt(Date.now() - KEPT_MS));
-    // Before the new copy: on a full disk there would never be another. One stays, however long none succeeds.
+    // Old copies go before the new one is made, or a full disk would never have another. The newest old one stays,
+    // however long no new one succeeds.
     for (const name of old.slice(0, -1)) {
       renameSync(join(disk, name), unfinished);
       clear();
     }
     mkdirSync(unfinished, { mode: 0o700 });
     await copyServer(cfg, unfinished, join(disk, copies.at(-1) ?? UNFINISHED));
-    // A power cut must not leave a date without the files.
+    // After a power cut no folder with a date may lack files.
     if (spawnSync('sync', ['-f', unfinished]).status !== 0) throw new AppError(`${disk}: диск не сохраняет`);
     renameSync(unfinished, join(disk, nameAt(Date.now())));
   } finally {
@@ -134,16 +142,22 @@ export async function saveCopy(cfg: Config, disk: string): Promise<void> {
   }
 }
 
-/** The keys if there are none, and database and bots in one file, as in a snapshot. */
+/**
+ * Brings the database back from a copy, with the bots packed into it as in a snapshot. The server's keys are brought
+ * if there are none.
+ */
 export async function bringDatabase(copy: string, database: string, folder: string): Promise<void> {
-  // First: with them alone no server starts, should this end early.
+  // The keys come first. If the restore ends early, no server starts with the keys alone.
   if (!existsSync(identityFileIn(folder))) copyFile(identityFileIn(copy), identityFileIn(folder));
-  // It may also be a database that was put aside, with its log.
+  // The copy may also be a database that was put aside together with its log.
   for (const end of ['', '-wal']) copyFile(join(copy, DATABASE + end), database + end);
   await addBots(database, join(copy, BOTS_FILE));
 }
 
-/** Files that are there stay. Those that were deleted since the copy come back, as do the messages that name them. */
+/**
+ * Brings the files back from a copy. Files that are there stay. Those that were deleted since the copy come back,
+ * like the messages that name them.
+ */
 export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => void): void {
   const media = mediaIn(dataFolder(cfg));
   const paths = mediaFolders(cfg, []);
@@ -151,7 +165,10 @@ export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => v
   const isListLost = listsIn(media).length === 0;
   const saved = [mediaIn(copy), ...[...placesIn(mediaIn(copy))].map((path) => join(copy, path))];
   const coming: string[] = [];
-  /** Safe before they get their names: a power cut would leave empty ones, which the next restore takes for those that are there. */
+  /**
+   * Gives files their names once they are safe on the disk. After a power cut the next restore would take empty ones
+   * for whole.
+   */
   function arrive(): void {
     const files = coming.splice(0);
     for (const file of files) writeFileSync(`${file}.new`, '', { flag: 'r+', flush: true });
@@ -160,7 +177,7 @@ export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => v
   function bring(id: string, { path }: { path: string }): string | undefined {
     const from = saved.find((place) => isThere(id, place));
     if (!from) return undefined;
-    // On another machine its disk may have another name.
+    // On another machine the disk may have another name.
     const to = existsSync(path) ? path : (paths[0] ?? media);
     const file = join(to, `${id}.blob`);
     copyFile(join(from, `${id}.blob`), `${file}.new`);

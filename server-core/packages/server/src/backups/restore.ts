@@ -22,9 +22,9 @@ import { bringDatabase, bringFilesOf, DATABASE } from './own-copy.ts';
 
 export interface RestoreOptions {
   cfg: Config;
-  /** Needed for a copy on the drive only. */
+  /** The backup key, for a copy on the drive only. */
   key: string;
-  /** A restore handle, or the path of a snapshot or an own copy; empty to ask other homeservers for the newest copy. */
+  /** A restore handle, or the path of a snapshot or an own copy. Empty to ask other homeservers for the newest copy. */
   source: string;
   /** Domains of homeservers that may know the newest copy. */
   ask: readonly string[];
@@ -46,7 +46,7 @@ async function fetchCopy({ cfg, key, source, ask, log }: RestoreOptions, folder:
     const earlier = new Set(found.flat()).difference(new Set(newest));
     const chunks = await findNodes(needs);
     if (newest.length > 1) log(`серверы знают копии:\n${newest.join('\n')}`);
-    // Not taken by itself: the newest may be there again when its nodes are.
+    // Earlier copies are only named. The operator decides, since the nodes with the newest one may be back soon.
     if (earlier.size > 0) log(`если эта копия не прочтётся, есть более ранние:\n${[...earlier].join('\n')}`);
     const { handle, manifest } = await newestCopy(chunks, key, newest, log);
     log(`копия от ${new Date(manifest.at).toISOString()}: ${(manifest.bytes / 1024 ** 2).toFixed(1)} МБ`);
@@ -122,10 +122,10 @@ function finish(
       }
       log(`${identityFile}: цел, остаётся как есть`);
     }
-    // It may take hours, and what follows counts from now on.
+    // The files come first. That may take hours, and the periods after a restore begin with the next steps.
     bringFiles();
     if (copy) {
-      // The copy was made before the list could name it.
+      // The copy was made before its own database could list it.
       const listed = listOf(JSON.parse(store._meta('backup:drive') ?? '[]')).filter(isFields);
       const others = listed.filter(({ manifest }) => manifest !== copy.manifest);
       store._meta('backup:drive', JSON.stringify([...others, copy]));
@@ -137,7 +137,10 @@ function finish(
   }
 }
 
-/** Whoever has restored the wrong copy goes back. A log that was left behind would be taken for that of the new database. */
+/**
+ * Keeps the present database for an operator who has restored the wrong copy. Its log goes with it, or SQLite would
+ * take it for that of the new database.
+ */
 function putAside(database: string, log: RestoreOptions['log']): void {
   const left = ['', '-wal', '-shm'].filter((end) => existsSync(database + end));
   if (left.length === 0) return;
@@ -147,11 +150,14 @@ function putAside(database: string, log: RestoreOptions['log']): void {
   log(`прежняя база теперь в ${folder}: так же можно вернуть и её`);
 }
 
-/** Everything is checked before the database takes its place; until then a failed try changes nothing. */
+/**
+ * Restores the server. The database takes its place only after everything was checked: until then a failed try
+ * changes nothing.
+ */
 export async function restore(options: RestoreOptions): Promise<void> {
   const { cfg, source, log } = options;
   const target = databaseOf(cfg);
-  // A mistyped path would be taken for the name of a copy on the drive.
+  // A mistyped path would be taken for the handle of a copy on the drive.
   if (/[/\\]|\.db$/.test(source) && !existsSync(source)) throw new AppError(`файла ${source} нет`);
   const folder = dirname(target);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -176,7 +182,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
       else restoreList(files.index, join(folder, 'media'), mediaFolders(cfg, []), log);
     });
     putAside(target, log);
-    // A log beside it would belong to it.
+    // The log beside a database holds its newest changes.
     const journal = `${files.database}-wal`;
     if (existsSync(journal)) renameSync(journal, `${target}-wal`);
     renameSync(files.database, target);

@@ -1,4 +1,4 @@
-/** Snapshots on the server's own disk: the database with the index of the media files. */
+/** Makes snapshots on the server's own disk: copies of the database, each with the list of media files. */
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { copyFile, rename, rm } from 'node:fs/promises';
@@ -11,7 +11,10 @@ import type { Store } from '../store/index.ts';
 import type { CopyNews, CopyTask } from './backup-process.ts';
 
 const KEPT = 24;
-/** How long a copy may tell of no progress, besides the time in which a slow disk is read once. */
+/**
+ * A copy ends after so long without progress. A slow disk gets the time in addition that it needs to read the
+ * database once.
+ */
 const SILENT_MS = 600_000;
 const LEAST_BYTES_A_MS = 1000;
 /** With less than this left for messages, no new snapshot is made. */
@@ -21,17 +24,20 @@ const UNFINISHED = /^\.tmp-\d+\.db/;
 
 export interface Snapshot {
   file: string;
-  /** When it was begun. */
+  /** When the snapshot was begun. */
   at: number;
   bytes: number;
 }
 
 export interface NewSnapshot extends Snapshot {
-  /** What could not be copied anew. */
+  /** What could not be copied anew; null when all is well. */
   damage: string | null;
 }
 
-/** A thread that reads a large database can't be interrupted, and would keep the server from ending for minutes. */
+/**
+ * Copies in a process of its own. A thread that reads a large database can't be interrupted, and would keep the
+ * server from ending for minutes.
+ */
 function copyInProcess(
   task: CopyTask,
   signal: AbortSignal,
@@ -52,7 +58,7 @@ function copyInProcess(
       SILENT_MS + statSync(task.database.src).size / LEAST_BYTES_A_MS,
     );
     copier.once('error', fail);
-    // After its last message.
+    // The process has ended. If its result had come, this changes nothing.
     copier.once('disconnect', () => {
       clearTimeout(timer);
       fail(new AppError('снимок базы прерван'));
@@ -89,7 +95,7 @@ export function createSnapshots(needs: SnapshotNeeds) {
     return existsSync(dir) ? readdirSync(dir) : [];
   }
 
-  /** Newest first. */
+  /** All snapshots, the newest first. */
   function list(): Snapshot[] {
     const found = names().flatMap((name) => {
       const at = NAME.exec(name)?.[1];
@@ -97,17 +103,18 @@ export function createSnapshots(needs: SnapshotNeeds) {
       const { size } = (at && statSync(file, { throwIfNoEntry: false })) || {};
       return at && size !== undefined ? [{ file, at: Number(at), bytes: size }] : [];
     });
-    // A clock that was wrong for a while must not push out each new snapshot: those of the future count as the oldest.
+    // Snapshots from the future were made while the clock was wrong. They count as the oldest, or each new one would
+    // be deleted at once.
     const isOfFuture = ({ at }: Snapshot) => Number(at > now());
     return found.sort((a, b) => isOfFuture(a) - isOfFuture(b) || b.at - a.at);
   }
 
-  /** What can't be deleted now goes with the next snapshot. */
+  /** Deletes a file. If that fails, the next snapshot tries again. */
   const remove = (file: string): Promise<void> => rm(file, { force: true }).catch(() => {});
 
   async function drop(old: Snapshot): Promise<void> {
     await remove(old.file);
-    // Earlier releases have written text.
+    // Earlier releases wrote the list as JSON.
     for (const end of ['sqlite', 'json']) await remove(join(dir, `media-index-${old.at}.${end}`));
   }
 
@@ -140,7 +147,7 @@ export function createSnapshots(needs: SnapshotNeeds) {
     const task = { database, list: { src: storage.index.file, dst, before } };
     try {
       const done = await copyInProcess(task, ending.signal);
-      // The disk may be away.
+      // This copy lies on a disk for files, which may be away.
       if (storage.indexCopy) await replaceCopy(dst, storage.indexCopy).catch(() => {});
       if (existsSync(dst)) renameSync(dst, indexFile(at));
       return done;
@@ -152,15 +159,15 @@ export function createSnapshots(needs: SnapshotNeeds) {
   return {
     dir,
     list,
-    /** Ends one that is being made, and makes no more. */
+    /** Ends the snapshot that is being made, and allows no other. */
     stop: () => ending.abort(),
-    /** The copy of the media index that belongs to a snapshot. */
+    /** The copy of the list of files that belongs to a snapshot. */
     indexOf: ({ at }: Pick<Snapshot, 'at'>): string | null =>
       existsSync(indexFile(at)) ? indexFile(at) : null,
 
     async make(): Promise<NewSnapshot> {
       mkdirSync(dir, { recursive: true, mode: 0o700 });
-      // Only one snapshot is made at a time: these are of a crash.
+      // Only one snapshot is made at a time, so unfinished ones were left by a crash.
       for (const name of names()) if (UNFINISHED.test(name)) await remove(join(dir, name));
       await makeRoom(store.dbPath, storage.index.file);
       const at = now();
