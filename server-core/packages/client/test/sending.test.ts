@@ -299,6 +299,14 @@ for (const [name, peerAnswer, bundleAnswer, state] of [
   });
 }
 
+test('a host gets the error of a result that says that the account has ended', () => {
+  const result = { msgId: 'a', delivered: false, queued: false, gone: 'user-deleted', deletedAt: 5 } as const;
+  const told = { message: 'Пользователь удалил аккаунт', code: 'user-deleted', gone: true, deletedAt: 5 };
+  assert.throws(() => {
+    throw TarveskClient.goneError(result);
+  }, told);
+});
+
 test('a friend who signs up after the first text gets photos too', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1_800_000_000_000 });
   const office = new PostOffice();

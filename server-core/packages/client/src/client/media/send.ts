@@ -21,7 +21,7 @@ export function attachmentSending(c: Client) {
     if (isRoomId(peerId)) return c.getRoom(peerId);
     if (peerId === c.userId) return null;
     const peer = await c.peerState(peerId).catch(() => null);
-    if (isGoneCode(peer?.state)) throw goneError(peer.state, peer);
+    if (isGoneCode(peer?.state)) throw goneError({ ...peer, gone: peer.state });
     await c.assertMediaAllowed(peerId, { mime, voice, videoNote });
     return null;
   }

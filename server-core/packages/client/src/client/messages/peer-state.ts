@@ -5,7 +5,6 @@ import {
   type Fields,
   fieldsOf,
   GONE_TEXT,
-  type GoneCode,
   isFields,
   isGoneCode,
   isRoomId,
@@ -21,11 +20,12 @@ import type { Messages, MessagesMembers, PeerState, SendResult } from './types.t
 
 export const GONE_CODES: readonly string[] = Object.keys(GONE_TEXT);
 
-export const goneError = (
-  code: GoneCode,
-  { deletedAt, diedOn }: Pick<SendResult, 'deletedAt' | 'diedOn'>,
-): AppError =>
-  Object.assign(new AppError(GONE_TEXT[code], { code }), {
+export const goneError = ({
+  gone,
+  deletedAt,
+  diedOn,
+}: Pick<SendResult, 'gone' | 'deletedAt' | 'diedOn'>): AppError =>
+  Object.assign(new AppError(isGoneCode(gone) ? GONE_TEXT[gone] : 'Получатель недоступен', { code: gone }), {
     gone: true,
     ...(deletedAt ? { deletedAt } : {}),
     ...(diedOn ? { diedOn } : {}),
