@@ -1,9 +1,9 @@
-/** Private nodes that stand in no public list: their operators hand a ticket to the homeservers that may use them. */
+/** Reads the tickets of private nodes, which stand in no public list. Their operators give them to chosen homeservers. */
 import { groupOf, verifyRecord } from '@tarvesk/network';
 import { isFields, listOf } from '@tarvesk/wire';
 import type { DropNode } from './nodes.ts';
 
-/** Null for a ticket that its node has not signed, and for what names no address. */
+/** Reads a ticket. Null when it has a wrong signature or names no address. */
 function toBridge(item: unknown): DropNode | null {
   if (!isFields(item)) return null;
   const { relayId, sig, endpoint, endpoints } = item;

@@ -1,4 +1,4 @@
-/** A list that only saves the next start some time: whatever is wrong with its file, the list begins empty. */
+/** Keeps the known nodes in a file, so that the next start finds them sooner. With a damaged file the list is empty. */
 import { join } from 'node:path';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 import { isFields, listOf, parseJson } from '@tarvesk/wire';

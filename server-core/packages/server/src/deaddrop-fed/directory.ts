@@ -1,6 +1,6 @@
 /**
- * Which homeservers the network knows, and under which keys. A record proves that its maker holds the key, never that
- * the domain is his: what is known of a domain from elsewhere counts for more.
+ * Learns the keys of other homeservers from their records on dead-drop nodes. Anybody can sign a record for any domain,
+ * so a key that the domain itself has shown counts for more.
  */
 import { BoundedMap, DAY_MS, errorMessage, HOUR_MS, joined, tryEach, within } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
@@ -23,18 +23,19 @@ export interface PublicKeys {
   x: string;
 }
 
-/** Readers look into the mailboxes of two days. */
+/** How long a record stays on the nodes: other homeservers read the mailboxes of today and yesterday. */
 const OVERLAY_MS = 2 * DAY_MS + HOUR_MS;
 const MAX_DOMAINS = 20_000;
-/** More than one means that somebody lies. */
+/** The most keys that are noted for one domain. With more than one, somebody is lying. */
 const MAX_CLAIMS = 4;
 const MAX_RECORD_BYTES = 16 * 1024;
 const MAX_RECORDS = 1000;
 const NODES_AT_ONCE = 16;
-/** Mail must not wait for slow nodes longer than this, nor for those that show no records. */
+/** Packets that have arrived wait no longer than this for the first records of homeservers. */
 const FIRST_LOOK_MS = 20_000;
+/** When no node has shown any records for so long after the start, packets are handled without them. */
 const NO_LOOK_MS = 60_000;
-/** As long as letters may be on their way. */
+/** How long a saved key of a domain counts: packets of that homeserver may still be on their way. */
 const KEPT_MS = 30 * DAY_MS;
 
 interface Claim extends PublicKeys {
@@ -50,7 +51,7 @@ export interface DirectoryNeeds {
   ownEndpoints: readonly string[];
   /** The signing key that the domain itself once showed. */
   knownKey: (domain: string) => string | null;
-  /** What `keep` has written, over restarts. */
+  /** Storage for the keys that `keep` saves over restarts. */
   kept: { read(domain: string): string | null; write(domain: string, text: string): void };
   now: () => number;
   log: (line: string) => void;
@@ -74,7 +75,7 @@ export function createDirectory(needs: DirectoryNeeds) {
     return ed && Math.abs(now() - addedAt) < KEPT_MS ? [{ ed, x, addedAt }] : [];
   }
 
-  /** This server has had to do with the domain: its key is known again after a restart, whatever the nodes say then. */
+  /** Saves the key of a domain with which there was an exchange. After a restart it counts, whatever nodes say. */
   function keep(domain: string): void {
     const [claim, ...others] = claimsOf(domain);
     if (!claim || others.length > 0) return;
@@ -100,7 +101,7 @@ export function createDirectory(needs: DirectoryNeeds) {
     return true;
   }
 
-  /** The same bytes all day long, so that nodes keep one blob. */
+  /** Puts this homeserver's record on nodes. Its bytes stay the same all day, so that nodes keep a single packet. */
   async function publish(epoch: number): Promise<void> {
     const record = makeServerRecord(identity, ownDomain, ownEndpoints, epoch * DAY_MS);
     const blob = new TextEncoder().encode(JSON.stringify(record));
@@ -144,7 +145,7 @@ export function createDirectory(needs: DirectoryNeeds) {
       await exchange(node, epoch);
       hasLooked = true;
     }).catch(() => {
-      // Another node, or the next round, brings what this one did not.
+      // Another node, or the next round, brings the missing records.
     });
   }
 
@@ -153,24 +154,24 @@ export function createDirectory(needs: DirectoryNeeds) {
   return {
     learn,
     keep,
-    /** Resolves once there has been a look at the nodes' records. False while no node has shown any. */
+    /** Resolves once the nodes' records have been read. False while no node has shown any. */
     async looked(): Promise<boolean> {
       if (!hasLooked) await within(FIRST_LOOK_MS, readAll());
       return hasLooked || performance.now() - started > NO_LOOK_MS;
     },
-    /** With `known`, the record of that key. Without, the one key that all records of the domain name, or null. */
+    /** The keys of a domain. With `known` those that go with this signing key; else only if all records name the same. */
     keysOf(domain: string, known?: string | null): PublicKeys | null {
       const held = claimsOf(domain);
       const claim = known ? held.find(({ ed }) => ed === known) : held.length === 1 ? held[0] : undefined;
       return claim ? { ed: claim.ed, x: claim.x } : null;
     },
-    /** Tells the nodes of this server and learns of others. Joins a round that runs; never fails. */
+    /** Announces this homeserver to all nodes, and learns of others. Joins a round that is running. Never throws. */
     sync: joined(async () => {
       const nodes = await set.current();
       if (nodes.length > 0) await tell(nodes);
       await readAll();
     }),
-    /** The same with those nodes only that are new. */
+    /** Does what `sync` does, but only with new nodes. */
     async greet() {
       const nodes = set.nodes.filter(isNew);
       if (nodes.length === 0) return;

@@ -36,19 +36,19 @@ export type Placing =
 const DIRECTORY_MS = 600_000;
 const GREETING_MS = 15_000;
 const BOOTSTRAP_MS = 6 * 3_600_000;
-/** A server that starts before its line is up would otherwise know no node for hours. */
+/** How often a homeserver without any first node looks for some. It may have started before its line was up. */
 const ALONE_MS = 5 * MINUTE_MS;
 
 export interface DeaddropNeeds extends HandOverNeeds {
   cfg: Config;
   identity: ServerIdentity;
-  /** Where the known nodes are kept over a restart. */
+  /** The folder in which known nodes are kept over a restart. */
   folder: string;
-  /** Under which other homeservers reach this one. */
+  /** The address at which other homeservers reach this one. */
   ownUrl: string;
   http: Pick<HttpClient, 'request'>;
   handled: HandledPackets;
-  /** Everything that is known of a domain's keys, the records of this network last. */
+  /** Finds the keys of a domain in every known way; records on dead-drop nodes come last. */
   resolvePubkeys: (domain: string) => Promise<PublicKeys | null>;
   /** The signing key that the domain itself once showed. */
   knownKey: (domain: string) => string | null;
@@ -57,7 +57,7 @@ export interface DeaddropNeeds extends HandOverNeeds {
   now: () => number;
 }
 
-/** Null for a homeserver without nodes: it asks nothing of the network. */
+/** Null for a homeserver that has no first nodes, and no way to find any. */
 export function createDeaddropFed(needs: DeaddropNeeds) {
   const { cfg, folder, ownUrl, http, resolvePubkeys, lookup = createHostLookup(), now, log } = needs;
   const seeds = seedsOf(cfg);
@@ -89,7 +89,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
   let learning = Promise.resolve();
   const ends: (() => void)[] = [];
 
-  /** A domain that nobody has told of yet may stand in the directory by now. */
+  /** Reads the nodes' records again, once a minute at most: an unknown homeserver may have a record there by now. */
   function learnOfServers(): Promise<void> {
     if (Math.abs(now() - askedAt) >= MINUTE_MS) {
       askedAt = now();
@@ -118,11 +118,11 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
     refreshNodes: set.refresh,
     keysOf: directory.keysOf,
     keep: directory.keep,
-    /** Tells the nodes of this server, and learns of others. */
+    /** Announces this homeserver to all nodes, and learns of others. */
     syncDirectory: directory.sync,
     pollOnce: polling.pollOnce,
 
-    /** Puts a signed request where the homeserver of `domain` looks for it. */
+    /** Puts a signed request on nodes, into the mailbox of the homeserver at `domain`. */
     async send(domain: string, path: string, body: Fields): Promise<Placing> {
       const keys = await keysFor(domain);
       if (!keys) return { ok: false, reason: (await directory.looked()) ? 'no-pubkey' : 'no-nodes' };
@@ -142,7 +142,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
       return { ok: replicas > 0, replicas, msgId, settled };
     },
 
-    /** Which of these packets that homeserver has confirmed. */
+    /** Which of these packets the homeserver at `domain` has confirmed. */
     async confirmed(domain: string, msgIds: readonly string[]): Promise<ReadonlySet<string>> {
       const keys = await resolvePubkeys(domain);
       return keys ? spreading.confirmed(msgIds, keys.ed) : new Set();
@@ -173,5 +173,5 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
 }
 
 export type DeaddropFed = NonNullable<ReturnType<typeof createDeaddropFed>>;
-/** What sending to other homeservers uses of it. */
+/** The functions that sending to other homeservers uses. */
 export type DeadDrops = Pick<DeaddropFed, 'keysOf' | 'keep' | 'send' | 'confirmed'>;

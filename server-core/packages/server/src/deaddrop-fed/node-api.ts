@@ -1,4 +1,4 @@
-/** What a homeserver asks of dead-drop nodes. They are strangers: each answer is bounded, and read as a claim. */
+/** A homeserver's requests to dead-drop nodes. Strangers run them: answers are limited in size, and not trusted. */
 
 import { type Drop, isMsgId, putRequest, type ServerRecord } from '@tarvesk/network';
 import { isSuccess, jsonPost, PEER_ANSWER, type PeerRequest, type WatchfulClient } from '@tarvesk/platform';
@@ -13,7 +13,7 @@ export interface ListedBlob {
   at: number;
 }
 
-/** What a node says of a blob that it was given: it also accepts what it holds already, or saw delivered. */
+/** A node's answer to a packet. `dup` means that it already has the packet, and `stale` that it saw it delivered. */
 export type PutAnswer = 'stored' | 'dup' | 'stale' | 'refused';
 
 export interface NodeHealth {
@@ -56,7 +56,7 @@ export function createNodeApi(peers: WatchfulClient) {
     },
     async announce(endpoint: string, record: ServerRecord) {
       await post(endpoint, '/directory/announce', { records: [record] }).catch(() => {
-        // The next announcement reaches it, or another node tells it.
+        // The next announcement may reach this node, or another node passes the record on.
       });
     },
     async put(endpoint: string, drop: Drop): Promise<PutAnswer> {
@@ -66,7 +66,7 @@ export function createNodeApi(peers: WatchfulClient) {
       if (stale) return 'stale';
       return dup ? 'dup' : 'stored';
     },
-    /** Only what came after `since`, mostly oldest first. Each blob once: a node could have one confirmed without end. */
+    /** Lists packets that came after `since`, mostly the oldest first. One that the node repeats is listed once. */
     async poll(endpoint: string, mailbox: string, since = 0): Promise<ListedBlob[]> {
       const body = since > 0 ? { mailbox, since } : { mailbox };
       const { items } = await post(endpoint, '/dd/poll', body, PEER_ANSWER.list);
@@ -88,7 +88,7 @@ export function createNodeApi(peers: WatchfulClient) {
         // The node lists the blob again at the next poll, and is told again.
       });
     },
-    /** The confirmations that the node has seen of these blobs, unchecked. */
+    /** The recipients' confirmations that the node has for these packets, unchecked. */
     async acked(
       endpoint: string,
       msgIds: readonly string[],
@@ -104,5 +104,5 @@ export function createNodeApi(peers: WatchfulClient) {
   };
 }
 
-/** Every operation but `ack` and `announce` fails when no usable answer came: that says nothing about what is there. */
+/** All functions but `ack` and `announce` throw without a usable answer. The node may have the packets all the same. */
 export type NodeApi = ReturnType<typeof createNodeApi>;

@@ -21,7 +21,7 @@ import type { DropNode, NodeSet } from './nodes.ts';
 import { requestId } from './request-id.ts';
 import { type DeaddropPacket, openPacket } from './seal.ts';
 
-/** Blobs and requests that were answered for good. Kept over restarts, or what a node has not deleted is carried out twice. */
+/** Blobs and requests that were answered for good. Kept over restarts, so that none is carried out twice. */
 export interface HandledPackets {
   isHandled(id: string): boolean;
   remember(...ids: string[]): void;
@@ -30,7 +30,7 @@ export interface HandledPackets {
 interface FoundPacket extends DeaddropPacket {
   msgId: string;
   bytes: number;
-  /** The node that gave it. */
+  /** The address of the node that sent the blob. */
   endpoint: string;
 }
 
@@ -51,7 +51,7 @@ const ROUND_MS = 10_000;
 /** A node that lists fewer blobs has no more. */
 const PAGE = 1000;
 const AT_ONCE = 8;
-/** The most that is in memory while it waits for its answer. */
+/** The most bytes of requests that wait in memory for their answers. */
 const MAX_HELD_BYTES = 64 * 1024 * 1024;
 const MAX_TRACKED = 100_000;
 const FIRST_PAUSE_MS = 15_000;
@@ -84,9 +84,9 @@ export function createPolling(needs: PollingNeeds) {
   /** By blob id. A damaged copy has an entry of its own, by `copyAt`. */
   const blobs = new BoundedMap<string, Blob>({ max: MAX_TRACKED, now });
   let heldBytes = 0;
-  /** Opened in this round, and not handed over yet. */
+  /** Requests that were opened in this round, and are not handed over yet. */
   let found: FoundPacket[] = [];
-  /** By node id: the oldest day whose mailbox may still have something for us. */
+  /** For each node the oldest day whose mailbox may still have packets for this homeserver. */
   const oldestOpenDay = new Map<string, number>();
   const onceAtATime = joinedByName<void>();
 
@@ -101,7 +101,7 @@ export function createPolling(needs: PollingNeeds) {
     blobs.set(id, { phase: 'waiting', nextTry: now() + pauseMs, pauseMs });
   }
 
-  /** The node deletes the blob. */
+  /** Confirms a blob to a node, which then deletes it. */
   const confirm = (endpoint: string, msgId: string): Promise<void> =>
     api.ack(endpoint, { msgId, pub: identity.edPubHex, sig: signAck(identity.edPriv, msgId) });
 
@@ -138,18 +138,18 @@ export function createPolling(needs: PollingNeeds) {
       isDue(copyAt(endpoint, msgId)) &&
       heldBytes + size <= MAX_HELD_BYTES;
     const isOnItsWay = ({ msgId }: ListedBlob): boolean => isIn('fetching', msgId);
-    // What another node is sending comes last: by then it is here, or that node was too slow.
+    // Blobs that another node is sending come last: by then they have arrived, or that node was too slow.
     const inOrder = [listed.filter((blob) => !isOnItsWay(blob)), listed.filter(isOnItsWay)];
     for (const some of inOrder) {
       await tryEach(some, AT_ONCE, async (blob) => {
         if (!isOver() && mayFetch(blob)) await fetchBlob(endpoint, blob.msgId);
       }).catch(() => {
-        // What this node did not give, another has, or it comes at the next visit.
+        // A blob that this node did not send comes from another node, or at the next visit.
       });
     }
   }
 
-  /** Gives whether the mailbox had nothing but blobs that are answered. */
+  /** Reads a mailbox. True when all blobs in it were answered before. */
   async function readMailbox(endpoint: string, mailbox: string): Promise<boolean> {
     const deadline = performance.now() + MAILBOX_MS;
     const isOver = () => performance.now() > deadline;
@@ -191,7 +191,7 @@ export function createPolling(needs: PollingNeeds) {
   const visitOnce = (node: DropNode): Promise<void> =>
     onceAtATime(node.relayId, () =>
       visit(node).catch(() => {
-        // It did not answer. What it holds is read when it does.
+        // The node did not answer. Its blobs are read when it does.
       }),
     );
 
@@ -205,7 +205,7 @@ export function createPolling(needs: PollingNeeds) {
       log(`[deaddrop-fed] ${domain} принял через тайник ${path} от ${from}`);
     } else {
       postpone(msgId);
-      // Its sender may be new in the network, and its key in the directory only.
+      // The sender may be a new homeserver, whose key stands only in the nodes' records.
       void learnOfServers();
     }
   }

@@ -1,2 +1,2 @@
-/** How a request is known that was carried out, by whichever road it comes again. */
+/** The name by which a request is remembered. One that comes both directly and through a node is carried out once. */
 export const requestId = (signature: string): string => `sig:${signature.slice(0, 64)}`;

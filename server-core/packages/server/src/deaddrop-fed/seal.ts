@@ -1,4 +1,4 @@
-/** A federation request as it lies on strangers' nodes: its length hidden, and sealed to the server that it is for. */
+/** Seals a request to another homeserver for the way through strangers' nodes, and pads it to hide its length. */
 import { concatBytes, hexToBytesStrict, randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { aeadOpen, aeadSeal, hkdf, x25519Pair, x25519Shared } from '@tarvesk/crypto/primitives';
 import { padTo, unpad } from '@tarvesk/network';
@@ -8,7 +8,7 @@ import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 export interface DeaddropPacket {
   /** The route at the receiving homeserver. */
   path: string;
-  /** As the sender signed it. */
+  /** The body of the request, as the sender signed it. */
   body: Fields;
   /** The sender's primary domain. */
   from: string;
@@ -17,13 +17,13 @@ export interface DeaddropPacket {
 const SALT = utf8('tarvesk/deaddrop/fed/v1');
 const KEY_BYTES = 32;
 const NONCE_END = KEY_BYTES + 12;
-/** Nothing that the HTTP parser would still shorten or decode: the request must reach the route that it names. */
+/** Paths that a packet may name. None of them is changed by the URL parser, so the request reaches this very route. */
 const ROUTE = /^\/_tarvesk\/federation\/v1\/[a-z0-9/-]+$/;
 
 const boxKey = (privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array =>
   hkdf(x25519Shared(privateKey, publicKey), SALT, '', KEY_BYTES);
 
-/** Two seals of one text differ in every byte. */
+/** Seals a text for the recipient's key. The same text sealed twice gives different bytes. */
 function seal(recipientX: string, plaintext: Uint8Array): Uint8Array {
   const recipient = hexToBytesStrict(recipientX);
   const { privateKey, publicKey } = x25519Pair();
@@ -31,7 +31,7 @@ function seal(recipientX: string, plaintext: Uint8Array): Uint8Array {
   return concatBytes(publicKey, nonce, aeadSeal(boxKey(privateKey, recipient), nonce, plaintext));
 }
 
-/** Throws for whatever was not sealed to this key. */
+/** Opens a sealed text. Throws when it was not sealed for this key. */
 function open(ownX: Uint8Array, blob: Uint8Array): Uint8Array {
   if (blob.length < NONCE_END) throw new Error('short');
   const key = boxKey(ownX, blob.subarray(0, KEY_BYTES));
@@ -41,14 +41,14 @@ function open(ownX: Uint8Array, blob: Uint8Array): Uint8Array {
 export const sealPacket = (recipientX: string, { path, body, from }: DeaddropPacket): Uint8Array =>
   seal(recipientX, padTo(JSON.stringify({ path, body, from })));
 
-/** Null for what no honest homeserver leaves here: everybody can write into a mailbox. */
+/** Opens a packet. Null when it is malformed: everybody can write into a mailbox. */
 export function openPacket(ownX: Uint8Array, blob: Uint8Array): DeaddropPacket | null {
   try {
     const text = unpad(open(ownX, blob));
     const json = Buffer.from(text.buffer, text.byteOffset, text.length);
     const { path, body, from } = fieldsOf(parseOutsideJson(json, 'too large'));
     if (typeof path !== 'string' || !ROUTE.test(path)) return null;
-    // Older servers may post unsigned, but then from their own address.
+    // Only requests that come directly may be unsigned, from older homeservers.
     if (!isFields(body) || !isFields(body._fsig)) return null;
     return { path, body, from: typeof from === 'string' ? from : '' };
   } catch {

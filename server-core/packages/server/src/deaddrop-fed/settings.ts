@@ -1,4 +1,4 @@
-/** What the operator's settings say about dead-drop nodes. */
+/** Reads the operator's settings for dead-drop nodes. */
 import { join } from 'node:path';
 import { withoutSlash } from '@tarvesk/basics';
 import { Bootstrap, channelsFromConfig } from '@tarvesk/network';
@@ -6,7 +6,7 @@ import { fileCache, type HttpClient, jsonFetcher } from '@tarvesk/platform';
 import type { Config } from '../config/index.ts';
 import { NETWORK_DEFAULTS } from '../config/network-defaults.ts';
 
-/** The first nodes; empty when the operator has switched them off. */
+/** The addresses of the first nodes; none when the operator has switched them off. */
 export function seedsOf(
   { deaddropNodes }: Pick<Config, 'deaddropNodes'>,
   env: Readonly<Record<string, string | undefined>> = process.env,
@@ -21,12 +21,12 @@ export function seedsOf(
 interface BootstrapNeeds {
   cfg: Pick<Config, 'deaddropBootstrap'>;
   http: Pick<HttpClient, 'request'>;
-  /** Where the last signed list is kept. */
+  /** The folder in which the last signed list is kept. */
   folder: string;
   log: (line: string) => void;
 }
 
-/** The maintainer's signed list of first nodes, where the settings name its key. */
+/** Finds the maintainer's signed list of first nodes. Null when the settings don't name the maintainer's key. */
 export function bootstrapOf({ cfg, http, folder, log }: BootstrapNeeds): Bootstrap | null {
   const settings = cfg.deaddropBootstrap;
   if (!settings?.maintainerPub) return null;

@@ -6,20 +6,20 @@ import type { NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
 
 export interface Spread {
-  /** The nodes that surely hold the blob where its reader looks for it. */
+  /** How many nodes surely have the blob in the recipient's mailbox. */
   replicas: number;
   targets: number;
   msgId: string;
-  /** Once no copy is on its way any more. What is placed later lies nowhere before this one. */
+  /** Resolves once no copy is on its way any more. A blob that is placed after that overtakes this one nowhere. */
   settled: Promise<void>;
 }
 
-/** Once one node holds the blob, the others are not waited for longer. Their copies come all the same. */
+/** How long the sender waits for more nodes once one has the blob. Their copies arrive all the same. */
 const OTHERS_MS = 1000;
-/** For all nodes together, when one after the other refuses. */
+/** The time limit for all nodes together, when one after the other refuses. */
 const ALL_MS = 30_000;
 const POW_TRIES = 5_000_000;
-/** What fits into one question to a node. */
+/** The most blobs in one question to a node. */
 const ASKED_AT_ONCE = 3000;
 const NODES_AT_ONCE = 16;
 
@@ -30,7 +30,7 @@ interface SpreadingNeeds {
   powBits: number;
 }
 
-/** How many succeed, as far as that is known soon after the first. */
+/** Counts the successes. It waits for the others only a moment after the first. */
 function countSoon(works: readonly Promise<boolean>[]): Promise<number> {
   const { promise, resolve } = Promise.withResolvers<number>();
   let [done, successes] = [0, 0];
@@ -47,7 +47,7 @@ function countSoon(works: readonly Promise<boolean>[]): Promise<number> {
 }
 
 export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
-  /** The order that all who know the same nodes agree on, but whoever was silent just now comes last. */
+  /** The nodes in the order that `placement` gives for the blob, but those that were silent just now come last. */
   function ranked(msgId: string, nodes: readonly DropNode[]): DropNode[] {
     const byId = new Map(nodes.map((node) => [node.relayId, node]));
     const order = placement(msgId, nodes, nodes.length).flatMap((relayId) => byId.get(relayId) ?? []);
@@ -55,8 +55,8 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
   }
 
   /**
-   * Another node may have copied the blob here first, under a mailbox of its own choice: "I have it already" counts only
-   * when the right mailbox lists it, and "it was delivered" only under the reader's own signature.
+   * Puts the blob on a node. Another node may have copied it there before, into a wrong mailbox: "I have it already"
+   * counts only when the right mailbox lists it, and "it was delivered" only with the recipient's own signature.
    */
   async function put(endpoint: string, drop: Drop, reader?: string): Promise<boolean> {
     const answer = await api.put(endpoint, drop);
@@ -69,7 +69,7 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
   }
 
   return {
-    /** `reader` is the public key of whoever confirms the blob; nobody confirms what all may read. */
+    /** Puts copies of a blob on nodes. `reader` is the recipient's public key; absent when everybody may read it. */
     async spread(
       letter: Pick<Drop, 'blob' | 'mailbox' | 'epoch' | 'expiry'>,
       reader?: string,
@@ -82,11 +82,11 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
           : undefined;
       const drop = { ...letter, msgId, pow };
       const targets = order.slice(0, copies);
-      // Whoever invents enough nodes gets all the others; the operator's own seeds he did not invent.
+      // One copy goes to a node that the operator has set: a stranger may have invented all others.
       const seed = order.find((node) => set.isSeed(node));
       const first = seed && !targets.includes(seed) ? [...targets, seed] : targets;
       const started = performance.now();
-      // All at once: a node that gets the blob first could otherwise take it to the others before us.
+      // All nodes get the blob at once. Else the first one could copy it to the others before, into a wrong mailbox.
       const puts = first.map(({ endpoint }) => put(endpoint, drop, reader));
       let replicas = await countSoon(puts);
       for (let at = copies; replicas === 0 && at < order.length; at += copies) {
@@ -100,7 +100,7 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
       return { replicas, targets: targets.length, msgId, settled };
     },
 
-    /** Which of these blobs their reader has confirmed. Nodes may hide it, but cannot invent it. */
+    /** Which of these blobs the recipient has confirmed. Nodes can hide his signed confirmation, but not invent one. */
     async confirmed(msgIds: readonly string[], reader: string): Promise<Set<string>> {
       const nodes = await set.current();
       const questions = new Map<DropNode, string[]>();
@@ -121,7 +121,7 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
           if (ack?.pub === reader && verifyAck(reader, msgId, ack.sig)) found.add(msgId);
         }
       }).catch(() => {
-        // A silent node says nothing; the question comes again.
+        // A silent node is asked again the next time.
       });
       return found;
     },
