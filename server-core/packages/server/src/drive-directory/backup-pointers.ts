@@ -1,4 +1,4 @@
-/** Where a user's backups lie: kept here, and at other homeservers for the day when this one is gone. */
+/** Keeps pointers to users' backups. Other homeservers have copies of them, for the day when this one is gone. */
 
 import { AppError, within } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
@@ -27,14 +27,14 @@ interface Mirror {
   readonly at: number;
 }
 
-/** Whoever asks for a copy waits twice as long. */
+/** How long the user's own homeserver is asked. The device that wants the copy waits twice as long. */
 const HOME_MS = 4000;
-/** In characters of JSON. */
+/** The longest copy of a pointer, in characters of JSON. */
 const MIRROR_WEIGHT = 8 * 1024;
-/** Mirrors kept for one user. */
+/** The most copies that are kept for one user. */
 const MOST_MIRRORS = 16;
 
-/** Without the list of its chunks a pointer still leads to them. */
+/** Shortens a pointer for its copy. Without the list of chunks it still leads to the backup. */
 function lightPointer(pointer: Fields): Fields {
   const { chunkIds: _, ...way } = pointer;
   const light = [pointer, way].find((form) => JSON.stringify(form).length <= MIRROR_WEIGHT);
@@ -47,13 +47,16 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
   const others = (): string[] =>
     Object.keys(cfg.resolver).filter((domain) => !rules.isOurDomain(domain.toLowerCase()));
 
-  /** False when the one here is newer, or there are too many. */
+  /** Saves a copy of a pointer. False when the one here is newer, or the user has too many. */
   const keepMirror = (userId: string, { slot, pointer, token, at }: Mirror): boolean =>
     store.hasDriveMirrorRoom(userId, slot, MOST_MIRRORS) &&
     store.putDriveMirror(userId, slot, pointer, token, at);
 
   return {
-    /** `replaces`: the id of the pointer that the device has read, empty for none. Without it any is replaced. */
+    /**
+     * Saves a pointer. It fails if `replaces` is not the id of the present one: another device has saved a newer one.
+     * Without `replaces` any pointer is replaced.
+     */
     save(userId: string, { pointer, slot, mirrorToken, replaces }: Fields): void {
       if (!isFields(pointer) || !pointer.id) throw new AppError('нужен pointer', { status: 400 });
       const { id = '' } = fieldsOf(store.getDriveManifest(userId, asText(slot)));
@@ -71,12 +74,12 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
       };
       keepMirror(userId, copy);
       for (const domain of others()) {
-        // Waits in the outbox when the other one is down.
+        // The copy waits in the outbox while the other homeserver is down.
         void federation.federationPost(domain, MIRROR_PATH, { user: userId, ...copy });
       }
     },
 
-    /** Null when the user has none. */
+    /** The user's pointer; null when there is none. */
     read: (userId: string, slot: string | null): unknown => store.getDriveManifest(userId, slot),
 
     /** Takes in a copy from the user's own homeserver. False when the one here is newer. */
@@ -99,8 +102,9 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
     },
 
     /**
-     * Null without the token that the copy was given with. Every device can make that for ever, also a revoked one: while
-     * the user's homeserver has a pointer as new, it is given there alone, to whoever is signed in. `knownAt` says so.
+     * Reads a copy for a device that shows its token; else null. A revoked device knows the token too. So while the
+     * user's own homeserver has as new a pointer, only that one gives it, to signed-in devices. The answer here is then
+     * `knownAt`.
      */
     async readMirror(
       { user, slot, token }: Readonly<Record<'user' | 'slot' | 'token', string>>,

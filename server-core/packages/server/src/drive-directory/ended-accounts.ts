@@ -1,11 +1,11 @@
-/** Gives back what ended accounts kept on the drive: each chunk has an owner there, so no clean-up would ever take it. */
+/** Gives back the chunks of ended accounts. The nodes still have an owner for them, so no clean-up would delete them. */
 import { asText, fieldsOf, listOf } from '@tarvesk/wire';
 import type { Tombstone } from '../store/index.ts';
 import { NODE_PATIENCE_MS } from './fleet.ts';
 import type { DirectoryNeeds } from './index.ts';
 import type { ChunkRelay } from './relay.ts';
 
-/** The archive that an heir may read. Undefined when nobody knows its chunks. */
+/** The chunks of the archive that an heir may read. Undefined when nobody knows which they are. */
 function bequeathed({ legacySealed }: Tombstone): string[] | undefined {
   const { driveManifest } = fieldsOf(legacySealed);
   if (!driveManifest) return [];
@@ -14,14 +14,14 @@ function bequeathed({ legacySealed }: Tombstone): string[] | undefined {
 }
 
 export function createEndedAccounts({ store, now }: DirectoryNeeds, relay: ChunkRelay) {
-  /** Those of the last week again and again, for nodes that were away. */
+  /** Accounts that ended within the last week have their turn in every run, for nodes that were away. */
   return async (): Promise<void> => {
     const began = now();
     const told = Number(store._meta('drive:ended')) || 0;
     for (const userId of store.deletedSince(told - NODE_PATIENCE_MS)) {
       const tombstone = store.getTombstone(userId);
       const keep = tombstone && bequeathed(tombstone);
-      // Without any node that hears it, the next run begins anew.
+      // When no node has heard the order, the next run begins anew.
       if (keep && (await relay.giveBackAllBut(userId, keep)).nodes === 0) return;
     }
     store._meta('drive:ended', String(began));

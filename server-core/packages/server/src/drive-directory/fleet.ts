@@ -1,9 +1,9 @@
-/** Which nodes the drive fleet has, as far as this homeserver knows. */
+/** Lists the nodes of the distributed drive that this homeserver knows. */
 import { DAY_MS, withoutSlash } from '@tarvesk/basics';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 
-/** A node that was silent for so long has left its chunks to others. */
+/** A node that was silent for so long counts as gone. Others have taken over its chunks by then. */
 export const NODE_PATIENCE_MS = 7 * DAY_MS;
 
 const GUESS = 'http://127.0.0.1:8820';
@@ -22,19 +22,19 @@ export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes |
   return {
     /** The node on this machine. */
     localNode,
-    /** Nobody has named the local node. */
+    /** True when no setting names the local node. There may be none then. */
     isLocalNodeGuessed: !set,
-    /** The operator's public entry points straight to nodes. */
+    /** Public addresses that the operator has set, which lead straight to nodes. */
     edges,
-    /** What the operator has set, without the local node. */
+    /** All nodes that the operator has set, without the local one. */
     named: (): string[] => listed([...edges(), ...seeds()]),
     /** The local node first, then what the operator has set, then the live nodes of the network. */
     all: (): string[] => listed([localNode, ...edges(), ...seeds(), ...live()]),
     /**
-     * Those that the operator or the maintainer named. Whoever else says that he keeps something may have thrown it away.
+     * Nodes that the operator or the maintainer has named. Any other may claim to keep a chunk and have thrown it away.
      */
     keepers: (): string[] => listed([localNode, ...edges(), ...seeds(), ...bridges()]),
-    /** Without the entry points. */
+    /** All nodes without the public addresses in `edges`. */
     nodes: (): string[] => listed([localNode, ...seeds(), ...live()]),
   };
 }

@@ -1,4 +1,4 @@
-/** The fleet's health for everybody who asks, from one poll of the nodes in ten seconds. */
+/** Tells everybody how the nodes of the distributed drive are. The nodes are asked once in ten seconds at most. */
 
 import { joined } from '@tarvesk/basics';
 import { collectDriveHealth, type NodeHealthRecord } from '@tarvesk/client/drive-health';
@@ -13,7 +13,7 @@ export function createFleetHealth({ nodes: { fleet, requests }, now }: Directory
   let at = 0;
   let records: ReadonlyMap<string, NodeHealthRecord> = new Map();
 
-  /** The poll's own requests, under the rules that hold for all requests to nodes. */
+  /** A `fetch` for the questions to nodes, which keeps the rules for all requests to them. */
   async function fetchImpl(url: string): Promise<Response> {
     const { origin, pathname, search } = new URL(url);
     const reply = await requests.ask(origin, { path: pathname + search, timeoutMs: POLL_MS });
@@ -26,11 +26,11 @@ export function createFleetHealth({ nodes: { fleet, requests }, now }: Directory
       records = await collectDriveHealth(bases, { fetchImpl, timeoutMs: POLL_MS, prev: records });
       at = now();
     } catch {
-      // The last picture stays.
+      // After a failure the last figures stay.
     }
   });
 
-  /** Most servers have no node beside them: that is no fault to show. */
+  /** Most homeservers have no node on their own machine, so a missing one is not shown as a fault. */
   const isWorthShowing = ({ addr, data }: NodeHealthRecord): boolean =>
     data !== null || !/^localhost(?::\d+)?$/.test(addr);
 

@@ -32,7 +32,7 @@ export function openDriveNodes({ cfg, http, ddfed, speaker, now }: NodeNeeds) {
   const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
   const requests = createNodeRequests({ ...fleet, http, ownUrl, speaker, now });
   const pins = createPins({ fleet, known: ddfed, requests, now });
-  /** False where all nodes carry mail only; undefined while silent ones may store something. */
+  /** Whether any node stores chunks. False when all carry only messages; undefined while a silent one may store some. */
   async function isThere(): Promise<boolean | undefined> {
     const question = { path: '/drive/stat', timeoutMs: ANSWER_MS };
     let isUnsure = false;
@@ -51,10 +51,10 @@ export function openDriveNodes({ cfg, http, ddfed, speaker, now }: NodeNeeds) {
   return { fleet, requests, chunks: createFleetChunks(requests, fleet), isThere, ...pins };
 }
 
-/** The nodes, and how to reach them. */
+/** The nodes of the distributed drive, and all requests to them. */
 export type DriveNodes = ReturnType<typeof openDriveNodes>;
 
-/** What its parts have in common. */
+/** The components that all parts of this folder use. */
 export interface DirectoryNeeds
   extends Pick<Services, 'cfg' | 'rules' | 'store' | 'intake' | 'federation' | 'now'> {
   http: Pick<HttpClient, 'request'>;

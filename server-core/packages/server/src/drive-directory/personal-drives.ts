@@ -1,4 +1,4 @@
-/** A user's own drive: which chunks it must hold, and how far it is. */
+/** Knows which chunks a user's own drive must hold, and how many of them it has. */
 
 import { refusal } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
@@ -8,10 +8,10 @@ import type { DirectoryNeeds } from './index.ts';
 
 const HEALTH_MS = 4000;
 const SIGNATURE_MS = 300_000;
-/** Nodes show so much of a drive's id to everybody. */
+/** Nodes show only this many digits of a drive's id in public. */
 const SHOWN_DIGITS = 16;
 
-/** What the homeserver itself wants to be kept on drives of the administrator. */
+/** The homeserver's own chunks that drives of the administrator must hold. */
 export interface ServerPins {
   pinList(driveId: string): readonly string[];
   pinReport(driveId: string, report: { have: unknown; node: unknown }): void;
@@ -22,7 +22,7 @@ const idOf = (value: unknown): string => asText(value).trim().toLowerCase();
 export function createPersonalDrives({ store, rules, nodes, serverPins, now }: DirectoryNeeds) {
   const { requests, resolvePin } = nodes;
 
-  /** The drive proves with its key who it is; one signature serves both of its routes. */
+  /** The id of the drive that has signed the request. One signature is good for both routes of a drive. */
   function provenDrive(query: URLSearchParams): string {
     const [driveId, sig] = [idOf(query.get('driveId')), query.get('sig') ?? ''];
     if (!isHex64(driveId) || !/^[0-9a-f]{128}$/i.test(sig)) throw refusal('нужны driveId, ts, sig');
@@ -34,7 +34,7 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
     return driveId;
   }
 
-  /** Its own program told the node so when it connected: of two who claim a drive that one counts. */
+  /** Whether the drive belongs to the user. Its program tells its node, which decides when two users claim a drive. */
   async function isOnDrive(driveId: string, userId: string): Promise<boolean> {
     const place = await resolvePin(driveId);
     if (place?.kind !== 'drive') return false;
@@ -69,7 +69,7 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
       return { resolved: true, kind, endpoint, nodeId, drives, chunks, held };
     },
 
-    /** Gives how many chunks the list now has. */
+    /** Saves the list of chunks for the user's drive, and returns its length. */
     async publish(userId: string, { driveId: given, chunkIds }: Fields): Promise<number> {
       const driveId = idOf(given);
       if (!isHex64(driveId)) throw refusal('нужен driveId (64 hex)');

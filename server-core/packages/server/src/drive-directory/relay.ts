@@ -1,4 +1,4 @@
-/** Chunks of users on their way to the nodes and back: many devices reach their homeserver only. */
+/** Passes users' chunks to the nodes and back, since many devices can reach only their homeserver. */
 
 import { AppError, createTurns, GIB, joinedByName, MIB } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
@@ -10,11 +10,11 @@ import type { DirectoryNeeds } from './index.ts';
 import type { TariffCache } from './tariff.ts';
 
 const CHUNK_MS = 20_000;
-/** A busy node lets large chunks wait. */
+/** Each megabyte of a chunk gets this much more time, since a busy node lets large chunks wait. */
 const MORE_MS_EACH_MIB = 20_000;
 const HAVE_MS = 6000;
 const MAX_RELEASED = 50_000;
-/** What another device of the same user is just storing can't be in this one's list. */
+/** Chunks of the last day stay even if a device's list lacks them: another device may still be storing them. */
 const GRACE_SEC = 86_400;
 
 /** Nodes know ids in lower case only. */
@@ -26,18 +26,18 @@ const chunkIds = (list: unknown): string[] =>
 export interface Release {
   deleted: number;
   freed: number;
-  /** How many nodes have answered, of how many. */
+  /** How many nodes have answered, and how many were asked. */
   nodes: number;
   asked: number;
 }
 
 export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, tariff: TariffCache) {
   const { fleet, chunks, requests, resolvePin } = nodes;
-  // Anybody may use the relay, as the nodes themselves, and a node that is silent may hold up each for long.
+  // Callers take turns: anybody may use the relay, and a silent node may hold up each request for long.
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
-  // Nodes read long lists slowly.
+  // Only a few lists are sent at a time, since nodes take long to read them.
   const inTurn = createTurns({ places: 8, isLong: true, maxWaiting: 1000 });
-  // Over a slow line a device asks for the same chunk again and again until it is here.
+  // On a slow line a device asks for one chunk again and again. All its requests share one search.
   const once = joinedByName<Buffer | null>();
 
   const tellNodes = (path: string, userId: string, body: object): Promise<Release> =>
@@ -52,7 +52,7 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
   }
 
   return {
-    /** The answer of the node that took the chunk, as it came. */
+    /** Stores a chunk on a node, and returns the node's answer unchanged. */
     put: (caller: string, bytes: Uint8Array, { owner, pin }: { owner: string; pin: string }) =>
       shared(networkOf(caller), async () => {
         const place = pin ? await resolvePin(pin) : undefined;
@@ -73,13 +73,13 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
         if (isAlone(answer)) {
           const nodes = await chunks.lacking(chunkIdOf(bytes));
           await chunks.put(bytes, { ...options, nodes }).catch(() => {
-            // With a single node there is a single copy.
+            // Without a second node there is only one copy.
           });
         }
         return answer.text;
       }),
 
-    /** Null when no node has it. */
+    /** Reads a chunk; null when no node has it. */
     get: (caller: string, id: string): Promise<Buffer | null> =>
       once(id, () =>
         shared(networkOf(caller), () => chunks.get(id, { nodes: fleet.nodes(), timeoutMs: CHUNK_MS })),
@@ -91,28 +91,28 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
     release: (userId: string, ids: unknown): Promise<Release> =>
       tellNodes('/drive/delete', userId, { ids: chunkIds(ids).slice(0, MAX_RELEASED) }),
 
-    /** Everything of the user but these goes, so a list that is missing or cut off must not reach a node. */
+    /** Deletes all chunks of the user but those in `keep`. A missing or incomplete list must never reach a node. */
     async reconcile(userId: string, keep: unknown): Promise<Release> {
       if (!Array.isArray(keep)) throw new AppError('нужен keep', { status: 400 });
       if (keep.length > MAX_KEPT_CHUNKS) throw new AppError('слишком длинный список', { status: 413 });
       const kept = chunkIds(keep);
       const backups = ['history', 'fav'].map((slot) => fieldsOf(store.getDriveManifest(userId, slot)).id);
-      // The device may have slept for days since it made the list, and others have stored more.
+      // A list without the latest backups is refused. Its device may have slept for days, while others stored new ones.
       if (chunkIds(backups).some((id) => !kept.includes(id)))
         throw new AppError('Бэкап уже заменило другое устройство', { status: 409, code: CHANGED_MEANWHILE });
       return tellNodes('/drive/reconcile', userId, { keep: kept, graceSec: GRACE_SEC });
     },
 
-    /** For an account that has ended: nobody is storing anything for it any more. */
+    /** Deletes all chunks of an ended account but those in `keep`, even new ones: no device is storing any more. */
     giveBackAllBut: (userId: string, keep: readonly string[]): Promise<Release> =>
       tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep) }),
 
     async quota(userId: string) {
-      // A stranger's node could have any user be over his quota.
+      // Strangers' nodes are not asked: one could claim that a user is over his quota.
       const keepers = new Set(fleet.keepers());
       const asked = fleet.nodes().filter((endpoint) => keepers.has(endpoint));
       const used = await Promise.all(asked.map((endpoint) => requests.usageOf(endpoint, userId)));
-      // Nodes without drives each have a copy of the same chunks, which count once.
+      // Several nodes may have copies of the same chunks, which count once: so the largest figure is taken, not the sum.
       const usedBytes = Math.max(0, ...used);
       const { freeQuotaGb, graceDays } = tariff.current;
       const quotaBytes = freeQuotaGb * GIB;

@@ -7,7 +7,7 @@ export interface Tariff {
   freeQuotaGb: number;
   graceDays: number;
   mediaHoldDays: number;
-  /** Copies of each chunk. */
+  /** How many copies each chunk has. */
   rf: number;
   offlineSec: number;
   updatedAt: number;
@@ -17,7 +17,7 @@ const ANSWER_MS = 4000;
 const ANSWER_BYTES = 64 * 1024;
 const LEAST_PERIOD_MS = 60_000;
 
-/** A value of 0 is no value for these. */
+/** For these fields a 0 in the wallet service's document means that it sets no value. */
 const POSITIVE = ['freeQuotaGb', 'rf', 'offlineSec', 'updatedAt'] as const;
 const FROM_ZERO = ['graceDays', 'mediaHoldDays'] as const;
 
@@ -59,10 +59,10 @@ export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'
         // The operator has set this address, so it may be a private one.
         const request = { url, timeoutMs: ANSWER_MS, maxBytes: ANSWER_BYTES, allowPrivate: true };
         const document = fieldsIn(await http.request(request));
-        // What has no quota is some other document.
+        // A document without a quota is no tariff.
         if (typeof document.freeQuotaGb === 'number') Object.assign(current, changesIn(document));
       } catch {
-        // Asked again soon.
+        // The next refresh asks again.
       }
     },
   };
