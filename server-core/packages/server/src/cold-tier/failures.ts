@@ -1,4 +1,4 @@
-/** What went wrong in a run: after three failures the fleet is likely down, and the rest waits for the next run. */
+/** Counts the failures of a run. After three the storage nodes are likely down, and the rest waits for the next run. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 
 const MAX_FAILURES = 3;
@@ -6,16 +6,16 @@ const MAX_REMEMBERED = 10_000;
 
 export class Failures {
   readonly #log: (line: string) => void;
-  /** Files that could not be moved: tried last, so that they don't stand in the way of all others for ever. */
+  /** Files that could not be moved. They are tried last, so that they don't hold up all others for ever. */
   readonly #files = new Set<string>();
   count = 0;
-  /** In all runs. */
+  /** The failures of all runs. */
   total = 0;
   lastError: string | null = null;
   /** Whether this run has logged a failure. */
   isNews = false;
   #sinceStart = 0;
-  /** What the log says already: without storage nodes every file fails in the same way, run after run. */
+  /** The last reason in the log, which is not repeated: without storage nodes every file fails for the same reason. */
   #said = '';
 
   constructor(log: (line: string) => void) {
@@ -33,10 +33,10 @@ export class Failures {
     return this.#sinceStart >= MAX_FAILURES;
   }
 
-  /** `text` is what the log says before the reason. */
+  /** Notes a failure. In the log `text` stands before the reason. */
   note(text: string, reason: string, error: unknown, { files = [], isMove = true }: NoteOptions = {}): void {
     for (const id of files) if (this.#files.size < MAX_REMEMBERED) this.#files.add(id);
-    // A local file that can't be read says nothing about the fleet.
+    // A local file that can't be read says nothing about the storage nodes.
     if (!(error instanceof AppError && error.code === 'NO_LOCAL_FILE')) this.#sinceStart++;
     this.count++;
     if (isMove) this.total++;
@@ -52,7 +52,7 @@ export class Failures {
     this.#said = '';
   }
 
-  /** Those that failed before come last. */
+  /** Puts files that failed before at the end. */
   inOrder<T extends { id: string }>(files: readonly T[]): T[] {
     return [
       ...files.filter(({ id }) => !this.#files.has(id)),
@@ -63,6 +63,6 @@ export class Failures {
 
 interface NoteOptions {
   files?: readonly string[];
-  /** False where no file was being moved. */
+  /** False when no file was being moved. */
   isMove?: boolean;
 }

@@ -1,6 +1,6 @@
 /**
- * The drive fleet as a second storage level behind the media files: a file moves there sealed, and comes back when somebody
- * opens it. A local copy goes only once the fleet has confirmed every chunk and the index on disk says where they are.
+ * Moves media files to the distributed drive, sealed, and brings a file back when somebody opens it. A local copy is
+ * deleted only once storage nodes have confirmed every chunk and the index on disk says where the chunks are.
  */
 import { every, type PeriodicJob, within } from '@tarvesk/basics';
 import type { DriveNodes } from '../drive-directory/index.ts';
@@ -86,7 +86,7 @@ export function createColdTier(needs: TierNeeds) {
   let job: PeriodicJob | undefined;
   let extra: NodeJS.Timeout | undefined;
 
-  /** As the nodes' own; the administrator's drives may be at any. */
+  /** Whether the distributed drive can be used. With own drives of the administrator the answer is always yes. */
   const isThere = async () => choices().drives.length > 0 || (await nodes.isThere());
 
   async function runSteps(tally: Tally, force: boolean): Promise<void> {
@@ -100,7 +100,7 @@ export function createColdTier(needs: TierNeeds) {
     await steps.unread(tally);
   }
 
-  /** One at a time, whoever asks. Who waits for `running` finds it cleared: a settled one would be awaited for ever. */
+  /** Makes one run at a time. `running` is cleared before its promise resolves, else `cover` would wait for ever. */
   function counted(work: (tally: Tally) => Promise<void>): Promise<Tally> {
     const run = withCounts(work).finally(() => {
       running = undefined;
@@ -136,7 +136,7 @@ export function createColdTier(needs: TierNeeds) {
     }
   }
 
-  /** Answers at once while another run is under way. */
+  /** Makes a run. Returns at once while another one is under way. */
   async function run({ force = false } = {}): Promise<RunResult> {
     if (running) return { running: true };
     const { moved, movedBytes } = await counted((tally) => runSteps(tally, force));
@@ -160,7 +160,7 @@ export function createColdTier(needs: TierNeeds) {
     owner,
     CHUNK,
     run,
-    /** One more run soon: the disk is filling up. */
+    /** Makes an extra run soon, because the disk is filling up. */
     runSoon() {
       if (!job || extra) return;
       extra = setTimeout(() => {
@@ -169,13 +169,13 @@ export function createColdTier(needs: TierNeeds) {
       }, EXTRA_RUN_MS).unref();
     },
     isThere,
-    /** Copies to the fleet what is on this disk only. Gives how many files are still without a copy. */
+    /** Copies files to the drive that are only on this disk. Returns how many files still have no copy there. */
     async cover(): Promise<number> {
       while (running) await running.catch(() => {});
       await counted(steps.cover);
       return storage.count - storage.coldCount;
     },
-    /** When a file is removed that the fleet has. */
+    /** Called when a file is deleted that has a copy on the drive. */
     removed(cold: ColdDescriptor, fileId: string) {
       if (cold.pack !== undefined) packs.packRelease(cold.pack, fileId);
       else releases.enqueueDelete(cold.chunks.map(({ id }) => id));
@@ -197,17 +197,17 @@ export function createColdTier(needs: TierNeeds) {
       storage.keepReserve();
       job = every('холодное хранилище', TICK_MS, () => run(), { log });
     },
-    /** Begins nothing more, and ends a run at its next file. */
+    /** Begins no further run. One that is under way ends at its next file. */
     stop() {
       job?.stop();
       job = undefined;
       clearTimeout(extra);
       extra = undefined;
     },
-    /** Writes what is still held back. */
+    /** Waits a few seconds for a run that is under way. */
     async close() {
       await within(LAST_STEP_MS, running ?? Promise.resolve()).catch(() => {
-        // Its requests have been cut off.
+        // The run has failed, since its requests were cut off.
       });
     },
   };

@@ -1,4 +1,4 @@
-/** The administrator's own disks: they get the first copy of every chunk, and a list of what they must hold. */
+/** The administrator's own disks get the first copy of every chunk, and a list of the chunks that they must hold. */
 import { BoundedMap } from '@tarvesk/basics';
 import { asText, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { DriveNodes, ResolvedPin } from '../drive-directory/index.ts';
@@ -16,7 +16,7 @@ export interface OwnDiskStatus extends OwnDisk {
   free: number;
   chunks: number;
   drives: number;
-  /** What this server stores at the disk's node. */
+  /** How many bytes this homeserver stores at the disk's node. */
   serverBytes: number;
   pinned: number;
   have: number | null;
@@ -77,7 +77,7 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
   }
 
   return {
-    /** The disks take turns. Null when none of them can be reached. */
+    /** The disk for the next chunk: the disks take turns. Null when none of them can be reached. */
     async pickPin(): Promise<Pin | null> {
       const alive: Pin[] = [];
       for (const { id } of configured()) {
@@ -105,7 +105,7 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
       store._meta(`cold:pinrep:${diskId.toLowerCase()}`, JSON.stringify(report));
     },
 
-    /** One after the other: it is a page for a person, and each may take seconds. */
+    /** The figures of all disks for the administrator's page. Each disk may take seconds to answer. */
     async drivesStatus(): Promise<OwnDiskStatus[]> {
       const rows: OwnDiskStatus[] = [];
       for (const disk of configured()) rows.push(await statusOf(disk));
@@ -121,7 +121,7 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
       return { resolved: true as const, kind, nodeId, free, chunks, drives };
     },
 
-    /** Looks for it anew at the next use. */
+    /** Forgets at which node a disk is. It is looked for anew at the next use. */
     forget: (diskId: string): void => void resolved.delete(diskId),
   };
 }

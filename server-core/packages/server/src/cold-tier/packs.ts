@@ -1,4 +1,4 @@
-/** Small files share a chunk: a fleet of thousands of tiny chunks would serve nobody. */
+/** Packs small files together into one chunk: thousands of tiny chunks would be a burden for the storage nodes. */
 
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { bytesToHex, concatBytes, utf8 } from '@tarvesk/crypto/bytes';
@@ -25,7 +25,7 @@ const packIdOf = (chunkId: string): string => `p${bytesToHex(sha256(utf8(chunkId
 
 export function createPacks(parts: TierParts & { store: MediaStore }) {
   const { storage, key, chunks, store, disks, releases, now } = parts;
-  /** Neighbours in a pack are usually read together, and often at once. */
+  /** The packs that were read last. Files of one pack are usually read together, so it is fetched only once. */
   const opened = new BoundedMap<string, Promise<Uint8Array>>({ max: CACHED, ttlMs: CACHE_MS, now });
 
   function openPack({ c, ep }: Pick<PackedDescriptor, 'c' | 'ep'>): Promise<Uint8Array> {
@@ -35,7 +35,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     return plain;
   }
 
-  /** Fails, and leaves nothing behind, unless the fleet confirms the pack. */
+  /** Stores a pack on the drive. Throws and leaves nothing behind when the storage nodes don't confirm it. */
   async function storePack(members: readonly Member[]) {
     const pin = await disks.pickPin();
     const { n, ct } = sealChunk(key, concatBytes(...members.map(({ bytes }) => bytes)));
@@ -49,7 +49,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     return { ...stored, n, pin };
   }
 
-  /** Writes down the pack with those of its files that `describe` still finds; gives them. */
+  /** Enters a stored pack and its files into the index. Files for which `describe` gives null are left out. */
   function enter(
     members: readonly Member[],
     { id, ep, n, stored, pin }: StoredChunk & { n: string; pin: Pin | null },
@@ -99,7 +99,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
         for (let at = 0; at < bytes.length; ) at += await reader.read(bytes.subarray(at), at);
         members.push({ id, entry, bytes });
       } catch {
-        // Shorter than it was stored: it stays where it is.
+        // The file is shorter than it should be, and is left out of the pack.
       } finally {
         await reader.close();
       }
@@ -107,7 +107,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     return members;
   }
 
-  /** `release` says what becomes of the chunk when this was its last file. */
+  /** Takes a file out of its pack. `release` gets the pack's chunk when this was the last file in it. */
   function packRelease(
     packId: string,
     fileId: string,
@@ -127,7 +127,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
       return plain.slice(cold.off, cold.off + cold.len);
     },
 
-    /** Gives the files that are in the pack now. With `stays` their local copies are kept for the time being. */
+    /** Packs files, and returns those that are in the pack now. With `stays` their local copies are kept for now. */
     async packFiles(fileIds: readonly string[], { stays = false } = {}): Promise<ColdMove[]> {
       const members = await readMembers(fileIds);
       if (members.length === 0) return [];
@@ -148,14 +148,14 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           return entry ? [{ id, entry, bytes: plain.slice(off, off + len) }] : [];
         });
         const chunk = await storePack(members);
-        // Files that never left this disk lose nothing. Else each run would send the pack once more, and throw it away.
+        // A new pack with a single copy is given up. Only if all its files are still on this disk, it can do no harm.
         const isHere = ([id]: readonly [string, unknown]) =>
           storage.index.get(id)?.cold?.alone && storage.hasLocalFile(id);
         if (isAlone(chunk) && !left.every(isHere)) {
           releases.abandon([chunk.id]);
           return false;
         }
-        // Whoever was released meanwhile, or has moved on, is not this pack's any more.
+        // A file that was deleted or moved elsewhere meanwhile is no longer in this pack.
         enter(members, chunk, (cold) => (cold?.pack === packId ? { at: cold.at, leaves: false } : null));
       }
       store.dropPack(packId);

@@ -1,4 +1,4 @@
-/** Chunks that the server needs no longer, until every node has been told. */
+/** Lists the chunks that the homeserver no longer needs, until every node has been told to delete them. */
 import { type DriveNodes, NODE_PATIENCE_MS } from '../drive-directory/index.ts';
 import type { Services } from '../services.ts';
 import type { MediaStore } from '../store/index.ts';
@@ -9,23 +9,23 @@ const TIMEOUT_MS = 30_000;
 interface Batch {
   readonly ids: readonly string[];
   readonly since: number;
-  /** The nodes that have answered: the one that was down may be the one that answers for the chunks. */
+  /** The nodes that have answered. One that was down is told later, since it may be the one with the chunks. */
   readonly told: Set<string>;
 }
 
 interface ReleaseNeeds {
   store: MediaStore;
   nodes: DriveNodes;
-  /** Also by its former names: chunks are given back under the one that has put them. */
+  /** The homeserver's names, former ones too: a chunk must be given back under the name that uploaded it. */
   owners: readonly string[];
   federation: Pick<Services['federation'], 'signFed'>;
-  /** Fails while the media index on disk may still name chunks that it names no longer in memory. */
+  /** Throws while the media index on disk may still name chunks that it no longer names in memory. */
   confirmIndex: () => void;
   /** Which of these chunks a file or a backup needs; undefined while the files' folder seems to be missing. */
   named: (ids: ReadonlySet<string>) => ReadonlySet<string> | undefined;
   /** When the kept backups were made. */
   backupTimes: () => readonly number[];
-  /** Another server needs what this one would delete. */
+  /** Whether another homeserver runs with a copy of the same database, and still needs the chunks. */
   isDouble: () => Promise<boolean>;
   released: (ids: readonly string[]) => void;
   now: () => number;
@@ -37,7 +37,7 @@ export function createReleases(needs: ReleaseNeeds) {
   let unconfirmed: string[] = [];
   let batches: Batch[] = [];
 
-  /** Somebody names these chunks now, or nobody needs them any more. */
+  /** Takes chunks off the list of uploads: a file names them now, or they are to be deleted. */
   const settled = (ids: Iterable<string>): void => store.unlistChunks('trying', ids);
 
   function enqueueDelete(ids: Iterable<string>): void {
@@ -45,7 +45,7 @@ export function createReleases(needs: ReleaseNeeds) {
     settled(ids);
   }
 
-  /** For chunks of a try that failed. They may go only when no file on disk names them. */
+  /** Deletes the chunks of a failed upload, but only once it is sure that the index on disk doesn't name them. */
   function abandon(ids: readonly string[]): void {
     unconfirmed.push(...ids);
     if (unconfirmed.length === 0) return;
@@ -54,11 +54,11 @@ export function createReleases(needs: ReleaseNeeds) {
       enqueueDelete(unconfirmed);
       unconfirmed = [];
     } catch {
-      // The next flush tries again.
+      // The next `flushDeletes` tries again.
     }
   }
 
-  /** What nothing names any more is to be deleted; the rest is where it belongs. */
+  /** Clears a list: chunks that no file or backup needs are deleted, and the others stay on the nodes. */
   function clear(list: 'held' | 'trying', before?: number): void {
     const listed = new Set(store.listedChunks(list, { before }));
     const needed = listed.size > 0 && named(listed);
@@ -71,14 +71,14 @@ export function createReleases(needs: ReleaseNeeds) {
   function nextBatch(): Batch | undefined {
     const sent = new Set(batches.flatMap(({ ids }) => ids));
     const waiting = store.listedChunks('delete', { limit: sent.size + BATCH }).filter((id) => !sent.has(id));
-    // Where a write failed halfway, a file may have come to need what was given up.
+    // After a write that failed halfway, a file may need a chunk that was given up. It is not deleted.
     const needed = named(new Set(waiting));
     store.unlistChunks('delete', needed ?? []);
     const ids = waiting.filter((id) => !needed?.has(id)).slice(0, BATCH);
     return ids.length > 0 ? { ids, since: now(), told: new Set() } : undefined;
   }
 
-  /** Tells the nodes that have not answered yet, but none that is silent today. Gives whether anybody heard. */
+  /** Tells the nodes that have not answered yet, without those in `silent`. True once any node has heard it. */
   async function send({ ids, told }: Batch, silent: Set<string>): Promise<boolean> {
     const open = nodes.fleet.all().filter((endpoint) => !told.has(endpoint) && !silent.has(endpoint));
     const order = { path: '/drive/delete', body: { ids }, timeoutMs: TIMEOUT_MS };
@@ -102,17 +102,17 @@ export function createReleases(needs: ReleaseNeeds) {
       try {
         store.listChunks('trying', [id]);
       } catch {
-        // On a full disk this very move makes room. Without the note, a crash leaves a chunk behind at most.
+        // On a full disk the move goes on, since it makes room. After a crash a useless chunk may stay on the nodes.
       }
     },
 
-    /** After a crash: chunks that were on their way, and that nothing names, have no other end. */
+    /** Called at the start: deletes chunks whose upload was interrupted by a crash, and that no file names. */
     clearUp: (): void => clear('trying'),
 
-    /** For chunks whose content has moved on: backups made before now lead to them. */
+    /** Deletes chunks that were replaced by others, but only once no backup needs them any more. */
     retire(ids: readonly string[]): void {
       if (ids.length === 0) return;
-      // The clock may have been put back since the last backup.
+      // The clock may have been put back since the last backup, whose date then lies in the future.
       const since = Math.max(now(), ...backupTimes());
       store.listChunks('held', ids, since);
       freeHeld();
@@ -122,7 +122,7 @@ export function createReleases(needs: ReleaseNeeds) {
       return store.countChunks('delete');
     },
 
-    /** Gives how many ids were sent for the first time. */
+    /** Tells the nodes which chunks to delete. Returns how many chunks were named to them for the first time. */
     async flushDeletes(): Promise<number> {
       abandon([]);
       freeHeld();

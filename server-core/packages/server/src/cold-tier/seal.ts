@@ -1,4 +1,4 @@
-/** Chunks as they lie on the drive fleet: sealed once more, under a key that only this server can derive. */
+/** Seals chunks for the distributed drive, with a key that only this homeserver can derive. */
 import { bytesToHex, concatBytes, hexToBytes, randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { aeadOpen, aeadSeal, sha256 } from '@tarvesk/crypto/primitives';
 import { COLD_CHUNK } from '../storage/index.ts';
@@ -13,7 +13,7 @@ const NONCE_BYTES = 12;
 export const coldKeyFrom = (edPriv: Uint8Array): Uint8Array =>
   sha256(concatBytes(utf8('tarvesk/cold-tier/v1'), edPriv));
 
-/** The body `ct` ends with its tag. The nonce `n` is kept apart, by whoever may open the chunk. */
+/** Seals a chunk into `ct`. To open it one also needs the nonce `n`, which only the homeserver keeps. */
 export function sealChunk(key: Uint8Array, plain: Uint8Array): { n: string; ct: Uint8Array } {
   const nonce = randomBytes(NONCE_BYTES);
   return { n: bytesToHex(nonce), ct: aeadSeal(key, nonce, plain) };

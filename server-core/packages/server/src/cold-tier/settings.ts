@@ -1,4 +1,4 @@
-/** What the administrator has chosen for moving files to the drive, read anew at every use. */
+/** The administrator's settings for moving files to the distributed drive. They are read anew at every use. */
 
 export const COLD_DAYS: readonly number[] = [0, 1, 3, 5, 7, 14, 30];
 export const GROUP_HOURS: readonly number[] = [1, 3, 6, 12, 24];
@@ -13,7 +13,7 @@ export interface OwnDisk {
   addedAt: number;
 }
 
-/** As the administrator saved it. */
+/** The settings as the administrator saved them. */
 export interface TierSettings {
   days: number;
   minKb: number;
@@ -26,15 +26,15 @@ export interface TierSettings {
 export interface TierChoices {
   /** Files that nobody has read for so many days move; 0 for never. */
   days: number;
-  /** The smallest of them. */
+  /** Unread files below this size don't move. */
   minBytes: number;
-  /** Every file moves so long after its upload. */
+  /** How many hours after its upload a file moves. */
   groupHours: number;
-  /** How long a file that came back stays after it was last read. */
+  /** How many hours a file that was brought back stays after it was last read. */
   cacheHours: number;
-  /** False: only files of rooms move after their upload. */
+  /** False means that only files of rooms move after their upload. */
   allMedia: boolean;
-  /** The administrator's own, which get the first copy of every chunk. */
+  /** The administrator's own drives, which get the first copy of every chunk. */
   drives: OwnDisk[];
 }
 

@@ -1,4 +1,4 @@
-/** What administrators see of the tier. */
+/** The figures on moved files that administrators see. */
 import type { StorageManager } from '../storage/index.ts';
 import { CACHE_HOURS, GROUP_HOURS, readChoices, type TierSettings } from './settings.ts';
 import type { Tally } from './steps.ts';

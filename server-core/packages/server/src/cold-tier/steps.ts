@@ -1,4 +1,4 @@
-/** The steps of a run: which files leave the local disk now, and for which reason. */
+/** The steps of a run. Each has its own reason to move files from the local disk to the distributed drive. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import type { MediaStore } from '../store/index.ts';
 import type { Failures } from './failures.ts';
@@ -48,7 +48,7 @@ type Group = readonly Pick<Candidate, 'id' | 'bytes' | 'cold'>[];
 const singly = <File>(files: readonly File[]): [File][] => files.map((file) => [file]);
 const isLarge = ({ cold, bytes }: Pick<Candidate, 'cold' | 'bytes'>) => cold || bytes >= PACK_SMALL;
 
-/** Neighbours in time are read together. */
+/** Groups small files into packs by their date, since files of one time are usually read together. */
 function groupForPacks(files: readonly Candidate[]): Candidate[][] {
   const groups: Candidate[][] = [];
   let size = Number.POSITIVE_INFINITY;
@@ -77,7 +77,7 @@ export function createSteps(parts: StepParts) {
     };
   }
 
-  /** What fails is noted, and tried last the next time. */
+  /** Moves one group of files after the other. A group that fails is noted, and tried last in the next run. */
   async function each(
     groups: readonly Group[],
     move: (group: Group) => Promise<void>,
@@ -119,7 +119,7 @@ export function createSteps(parts: StepParts) {
     tally.packedFiles += packed.length;
   };
 
-  /** Tells when a step has moved its share. */
+  /** Returns a test that is true once the step has moved as much as one run may. */
   function shareOf(tally: Tally): () => boolean {
     const began = tally.movedBytes;
     return () => tally.movedBytes - began >= PER_TICK_BYTES;
@@ -133,7 +133,7 @@ export function createSteps(parts: StepParts) {
   }
 
   return {
-    /** Every file, some hours after its upload. */
+    /** Moves every file some hours after its upload. */
     async afterUpload(tally: Tally, isForced: boolean): Promise<void> {
       const candidates = failures.inOrder(storage.groupDriveCandidates(due()));
       const large = singly(candidates.filter(isLarge).slice(0, GROUP_PER_TICK_FILES));
@@ -146,7 +146,7 @@ export function createSteps(parts: StepParts) {
       await each(groups.slice(0, PACKS_PER_TICK), packing(tally), 'пачка мелочи не уложилась');
     },
 
-    /** Packs that are mostly files which are gone. */
+    /** Makes packs anew in which most files have been deleted. */
     async repack(tally: Tally): Promise<void> {
       for (const packId of store.sparsePacks().slice(0, REPACK_PER_TICK)) {
         if (isOver()) return;
@@ -159,7 +159,7 @@ export function createSteps(parts: StepParts) {
       }
     },
 
-    /** The disk is nearly full: the oldest files go at once. */
+    /** Moves the oldest files at once when the disk is nearly full. */
     async underPressure(tally: Tally): Promise<void> {
       const used = () => storage.totalBytes() / storage.maxBytes;
       if (isOver() || used() <= HIGH_WATER) return;
@@ -175,7 +175,7 @@ export function createSteps(parts: StepParts) {
       );
     },
 
-    /** Files that nobody has read for the administrator's number of days. */
+    /** Moves files that nobody has read for as many days as the administrator has set. */
     async unread(tally: Tally): Promise<void> {
       const { days, minBytes } = choices();
       if (days === 0) return;
@@ -184,7 +184,7 @@ export function createSteps(parts: StepParts) {
       await each(files, moving(tally), 'перенос не удался', shareOf(tally));
     },
 
-    /** Before a backup: what is on this disk only gets a copy on the fleet, and stays here. */
+    /** Called before a backup: files that are only on this disk are copied to the drive. They stay here as well. */
     async cover(tally: Tally): Promise<void> {
       const files = storage.groupDriveCandidates({ ...due(), delayMs: 0 });
       const alone = failures.inOrder(files.filter(({ cold }) => !cold));

@@ -3,10 +3,10 @@ import type { OwnChunks } from './fleet.ts';
 import type { OwnDisks } from './own-disks.ts';
 import type { Releases } from './releases.ts';
 
-/** What moving files and packing them both use. */
+/** The components that moving single files and packing small ones both use. */
 export interface TierParts {
   readonly storage: StorageManager;
-  /** Seals the server's chunks. */
+  /** The key that seals the homeserver's chunks. */
   readonly key: Uint8Array;
   readonly chunks: OwnChunks;
   readonly disks: OwnDisks;
