@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { MIB } from '@tarvesk/basics';
 
 const MEMORY_EVERY_MS = 5 * 60_000;
-/** A log of this size is renamed to `.old`, and a new one begins. */
+/** The largest log. After that it is renamed to `.old`, and a new one begins. */
 const MAX_BYTES = MIB;
 const LAST_WORDS = /fatal error|heap|out of memory/i;
 
@@ -33,7 +33,7 @@ export function keepDiagnostics(dataDir: string): void {
     try {
       if (LAST_WORDS.test(text)) appendFileSync(path, stamped(`[fatal] ${text}`));
     } catch {
-      // The text still reaches the log of the service.
+      // A text that can't be written to the file still reaches the log of the service.
     }
     return Reflect.apply(write, process.stderr, [chunk, ...rest]);
   };

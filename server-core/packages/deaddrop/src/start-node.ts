@@ -73,7 +73,7 @@ function writeIdFile(path: string, nodeId: string): void {
   try {
     writeFileSync(path, `${nodeId}\n`);
   } catch {
-    // The log and the status page show it too.
+    // Without the file, the log and the status page still show the id.
   }
 }
 

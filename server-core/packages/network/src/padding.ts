@@ -18,7 +18,7 @@ export function padTo(payload: Uint8Array | string): Uint8Array {
   return padded;
 }
 
-/** Never throws: a damaged packet gives the bytes that are there. */
+/** Takes the padding off a packet. Never throws: a damaged packet gives the bytes that are there. */
 export function unpad(padded: Uint8Array): Uint8Array {
   if (padded.length < LENGTH_BYTES) return padded;
   return padded.subarray(LENGTH_BYTES, LENGTH_BYTES + viewOf(padded).getUint32(0));

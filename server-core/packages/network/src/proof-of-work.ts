@@ -11,7 +11,7 @@ export interface PowSearch {
 }
 
 const DEFAULT_LIMIT = 10_000_000;
-/** So many tries take a few milliseconds. */
+/** How many nonces are tried before the process does other work. They take a few milliseconds. */
 const TRIES_A_TURN = 5000;
 
 function leadingZeroBits(digest: Uint8Array): number {

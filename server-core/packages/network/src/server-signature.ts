@@ -56,7 +56,7 @@ export interface OpenedRequest {
   isBy(key: string): boolean;
 }
 
-/** Throws a `RangeError` for a body that is nested too deeply. */
+/** The hash of a body, by which it is signed. Throws a `RangeError` for a body that is nested too deeply. */
 export const fedHash = (body: unknown): string => bytesToHex(sha256(canonicalBytes(body)));
 
 const messageOf = (path: string, hash: string, audience: string, { o, ts, n }: Omit<FedSignature, 's'>) =>

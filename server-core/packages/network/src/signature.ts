@@ -5,7 +5,7 @@ import { ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
 export const signText = (privateKey: Uint8Array, text: string): string =>
   bytesToHex(ed25519Sign(privateKey, utf8(text)));
 
-/** False also when the key or the signature is not valid hex. */
+/** Whether a key has signed the text. False also when the key or the signature is not valid hex. */
 export function isSignedText(publicHex: string, sigHex: string, text: string): boolean {
   try {
     return ed25519Verify(hexToBytesStrict(publicHex), utf8(text), hexToBytesStrict(sigHex));

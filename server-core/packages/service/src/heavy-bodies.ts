@@ -9,9 +9,9 @@ import { networkOf } from '@tarvesk/basics/address-block';
 import { memory } from '@tarvesk/basics/memory';
 import { turnOfAddress } from './shared-loop.ts';
 
-/** A body below this size takes too little time to matter. */
+/** From this size on a body takes long enough to hold up other requests. */
 export const HEAVY_BYTES = 64 * 1024;
-/** The pause after a body is so many times as long as reading and hashing it took. */
+/** How long the pause after a body is, as a multiple of the time that reading and hashing took. */
 const REST = 4;
 /** The most names and items in a body from a network that never sent a useful one: hashing can't be interrupted. */
 const MAX_PARTS = 125_000;
@@ -45,7 +45,7 @@ export function createHeavyBodies() {
         } catch (error) {
           read.reject(error);
         }
-        // In this turn of the event loop the body is hashed, if the sender's key is known: that counts as well.
+        // Until the next turn of the event loop the body is hashed to check its signature. That time counts as well.
         await nextTurn();
         await within((performance.now() - startedAt) * REST, proof);
       }).catch(read.reject);

@@ -30,7 +30,7 @@ export async function runProgram(program: Program): Promise<void> {
   const { name, help } = program;
   const warn = (line: string) => console.error(`[${name}] ${line}`);
   function fail(reason: string): never {
-    // Written directly, since the process ends at once and the operator looks for this line.
+    // The reason is written directly, since the process ends at once and the operator must find it in the log.
     process.stderr.write(`[${name}] ⚠ сервер не запущен: ${reason}\n`);
     process.exit(1);
   }

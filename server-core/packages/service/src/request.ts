@@ -13,13 +13,13 @@ const JSON_LIMIT = 1024 * 1024;
 /** A JSON body takes up to four times its size in memory: in pieces, as a whole, as text and as parsed values. */
 const JSON_TIMES = 4;
 const RAW_LIMIT = 16 * 1024 * 1024;
-/** Below this size a route with `isShort` reads a body without a turn. A longer one may take long to check and sort. */
+/** From this size on a body needs a turn even on a route with `isShort`, since checking its signature takes longer. */
 const SHORT_BYTES = 8 * 1024;
 /** A raw body takes up to twice its size in memory: in pieces and as a whole. */
 const RAW_TIMES = 2;
-/** How long an arriving body keeps one place in memory. It keeps two for half as long, and is read on without them. */
+/** How long an arriving body keeps one place in memory; two it keeps half as long. It is read on without them. */
 const ROOM_MS = 120_000;
-/** An arriving body must gain this much in this time, else its places in memory go to others. */
+/** How much an arriving body must gain, and in what time. A slower one loses its places in memory. */
 const LOOK = { everyMs: 2000, bytes: 32 * 1024 };
 const TOO_LARGE = 'Слишком большой запрос';
 

@@ -9,7 +9,7 @@ export interface Route<Request, Access = 'open'> {
   readonly path: string;
   readonly access: Access;
   readonly handle: (request: Request) => Answer | Promise<Answer>;
-  /** A request with a wrong method is then refused only after the caller's access has been checked. */
+  /** True: a request with a wrong method is refused only after the caller's access has been checked. */
   readonly group?: boolean;
   /**
    * The route answers a short body without waiting for a turn, since its work is shorter than a turn. If there turns out

@@ -6,11 +6,11 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
-/** Work goes on for so long before it pauses. A message needs several turns of the event loop, and waits in each. */
+/** How long work goes on before it pauses. A message needs several turns of the event loop, and waits in each. */
 const WORK_MS = 2;
-/** In a pause the event loop makes so many turns for everything else. It accepts one new connection in each. */
+/** How many turns the event loop makes for everything else in a pause. It accepts one new connection in each. */
 const TURNS_BETWEEN = 16;
-/** A pause is at most so many times as long as the work, else a busy server would answer nobody. */
+/** The longest pause, as a multiple of the work before it. With longer ones a busy server would answer nobody. */
 const REST = 3;
 
 function createLine(): (owner: Owner) => Promise<void> {
@@ -56,7 +56,9 @@ export const turnOfRoom = createLine();
 /** The turn for reading something of a room once for all who open it. The owner is the same as for `turnOfRoom`. */
 export const turnOfRoomReading = createLine();
 
-/** So many requests begin in each turn of the event loop, and a single owner's fill only a quarter of the places. */
+/**
+ * How many requests begin in each turn of the event loop. Those of a single owner fill only a quarter of the places.
+ */
 const inShortTurn = createTurns({ places: 128, isLong: true });
 
 let next: Promise<void> | undefined;

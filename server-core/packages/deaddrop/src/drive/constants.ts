@@ -11,9 +11,9 @@ export const TIMING = {
   HAVE_TIMEOUT: 5 * SECOND,
   PULL_TIMEOUT: 30 * SECOND,
   GOSSIP_TIMEOUT: 5 * SECOND,
-  /** A drive or node that let a request time out is asked last for so long. */
+  /** How long a drive or node is asked last after it let a request time out. */
   SILENT_MS: MINUTE_MS,
-  /** When a drive with the chunk has not answered for so long, the next one is asked as well. */
+  /** How long a drive with the chunk may be silent before the next one is asked as well. */
   NEXT_HOLDER_MS: 3 * SECOND,
   NETSTATS_MS: 3 * SECOND,
   HEARTBEAT_MS: 20 * SECOND,
@@ -25,7 +25,7 @@ export const TIMING = {
   HEALTH_CACHE_MS: 5 * SECOND,
   MAINT_MAX_MS: DAY_MS,
   GONE_FORGET_MS: 30 * DAY_MS,
-  /** A coordinator that was silent for so long counts as gone. Nodes with copies take over its chunks. */
+  /** How long a coordinator must be silent to count as gone. Nodes with copies then take over its chunks. */
   COORDINATOR_LOST_MS: DAY_MS,
   INHERIT_MS: HOUR_MS,
   /** How often a copy is checked. Each check fetches a whole chunk. */

@@ -18,7 +18,7 @@ export interface Chunk {
 
 export const chunkOf = (bytes: Buffer): Chunk => ({ id: chunkIdOf(bytes), bytes });
 
-/** Undefined when the bytes don't match the id. */
+/** Makes a chunk of the bytes. Undefined when they don't match the id. */
 export function checkedChunk(id: string, bytes: Buffer): Chunk | undefined {
   const chunk = chunkOf(bytes);
   return bytes.length > 0 && chunk.id === id.toLowerCase() ? chunk : undefined;
@@ -26,7 +26,7 @@ export function checkedChunk(id: string, bytes: Buffer): Chunk | undefined {
 
 /** A live drive of the fleet, as pickers and healing see it. */
 export interface FleetCandidate extends Candidate {
-  /** Connected to this node. */
+  /** The drive is connected to this node. */
   local: boolean;
   /** The drive, or its node, has just let a request time out. */
   isSilent: boolean;

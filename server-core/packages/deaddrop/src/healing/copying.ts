@@ -9,15 +9,15 @@ interface PutAnswer {
   reason?: unknown;
 }
 
-/** So many nodes receive packets at once. Each gets one packet after another, which saves memory on both sides. */
+/** How many nodes receive packets at once. Each gets one packet after another, which saves memory on both sides. */
 const NODES_AT_ONCE = 4;
-/** A large packet gets more time than a small one: enough for a line that carries this many bytes in a millisecond. */
+/** The slowest line for which a large packet gets enough time, in bytes per millisecond. */
 const SLOWEST_BYTES_A_MS = 128;
-/** One node gets packets for this long, and the rest in the next round: a slow node must not hold up the others. */
+/** How long one node gets packets in a round. The rest waits for the next: a slow node must not hold up the others. */
 const SENDING_MS = 60_000;
 /** A node that refuses a packet for one of these reasons would refuse all larger ones as well. */
 const FULL = new Set<unknown>(['store-full', 'too-large']);
-/** This much proof of work takes a second or two. A node that asks for more gets no copies. */
+/** The most proof of work that is done for a node, in bits. It takes a second or two. */
 const MOST_POW_BITS = 20;
 
 /**

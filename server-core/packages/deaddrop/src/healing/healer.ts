@@ -28,14 +28,14 @@ export interface HealResult {
 export type Healer = ReturnType<typeof makeHealer>;
 
 const TIMEOUT_MS = 6000;
-/** A packet that all its nodes hold is checked once in so many rounds, which is every ten minutes. */
+/** In how many rounds a packet that all its nodes hold is checked once: every ten minutes. */
 const ROUNDS_A_TURN = 30;
 /** A node that got proof of work for a packet and didn't keep it gets no more work for an hour. */
 const PAID_MS = 3_600_000;
 const MAX_PAID = 10_000;
-/** So many packets that need no check are skipped in one step. Requests are served between steps. */
+/** How many packets that need no check are skipped before requests are served. */
 const LOOKED_A_STEP = 1000;
-/** A round removes surplus packets for this long. After new nodes have joined, half of the store may be surplus. */
+/** How long a round removes surplus packets. After new nodes have joined, half of the store may be surplus. */
 const DROPPING_MS = 30_000;
 const FETCHED_AT_ONCE = 4;
 

@@ -17,7 +17,7 @@ const SMALL_BODY = 64 * 1024;
 const LIST_BODY = 256 * 1024;
 /** A mailbox with no more packets than this is listed at once. For a longer one the caller waits for his turn. */
 const FEW = 100;
-/** A packet that is too large by up to this much gets a proper refusal. With a larger one the connection is cut. */
+/** How far over the limit a packet still gets a proper refusal. With a larger one the connection is cut. */
 const MORE_THAN_A_BLOB = 4096;
 
 const BYTES = { 'content-type': 'application/octet-stream' };

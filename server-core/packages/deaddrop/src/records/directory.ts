@@ -12,7 +12,7 @@ export interface DirectoryOptions extends RecordBookOptions {
 
 const MAX_SERVERS = 50_000;
 const KEY_MS = 3_600_000;
-/** A homeserver that didn't answer is asked again after this time. */
+/** How long until a homeserver that didn't answer is asked again. */
 const SILENT_MS = 60_000;
 /** The most domains that are asked at a time, since strangers can announce any number of them. */
 const ASKED_AT_ONCE = 50;

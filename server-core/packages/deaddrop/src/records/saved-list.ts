@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/basics';
 
 const PAUSE_MS = 5000;
-/** The pause after a write is at least so many times as long as the write itself. */
+/** The shortest pause after a write, as a multiple of the time that the write took. */
 const REST = 50;
 const ITEMS_A_STEP = 500;
 
@@ -52,7 +52,7 @@ export class SavedList {
     this.#writing = undefined;
   }
 
-  /** Never fails: the old file stays until the new one is whole, and the next change tries again. */
+  /** Writes the file. The old one stays until the new one is whole. Never throws: the next change tries again. */
   async #write(): Promise<void> {
     this.#isChanged = false;
     const { path, log } = this.#options;

@@ -31,7 +31,7 @@ export class BlobFiles {
     throw failed.reason;
   }
 
-  /** Writes a file for a moment. Throws while the disk takes nothing. */
+  /** Tries whether the disk can be written. Throws when it can't. */
   async tryDisk(): Promise<void> {
     const file = join(this.#folder, 'blobs', '.try');
     try {
@@ -55,7 +55,7 @@ export class BlobFiles {
     removeFile(this.#path('blobs', msgId));
   }
 
-  /** False when the disk has no room or fails. */
+  /** Saves a recipient's confirmation. False when the disk is full or fails. */
   writeAck(msgId: string, ack: AckRecord): boolean {
     try {
       writeFileSync(this.#path('acks', msgId), JSON.stringify(ack), { mode: 0o600 });

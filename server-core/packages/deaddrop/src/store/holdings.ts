@@ -13,7 +13,7 @@ export class Holdings {
   /** The packets, oldest first. */
   readonly blobs = new Map<string, HeldBlob>();
   bytes = 0;
-  /** Smaller packets count as if they had this size. */
+  /** The least that a packet counts for, in bytes. Even a tiny one takes up a place. */
   readonly #least: number;
   #weights: OwnerTree | undefined;
   /** The packets of each owner, found without a search among hundreds of thousands. */

@@ -44,7 +44,7 @@ const MAX_MAILBOX_NAME = 256;
 const CLOCK_SET_MS = 3_600_000;
 /** The most packets in one answer. The others follow when the recipient has confirmed these. */
 const POLL_ITEMS = 10_000;
-/** A longer list begins with so many packets from all senders in turn, so that a flood hides nobody's packets. */
+/** How many packets at the head of a long list come from all senders in turn, so that a flood hides nobody's. */
 const IN_TURNS = 100;
 /** After a crash the senders of the stored packets are unknown. These packets count as those of one sender. */
 const EARLIER = 'earlier';

@@ -8,7 +8,7 @@ import { BoundedMap } from '@tarvesk/basics';
 export type HostLookup = (host: string) => Promise<LookupAddress[]>;
 
 const TRIES = 2;
-/** Once the IPv4 or the IPv6 addresses are known, the look-up waits only this long for the others. */
+/** How long the look-up waits for IPv6 addresses once the IPv4 ones are known, or the other way round. */
 const OTHER_FAMILY_MS = 300;
 /** How long answers and failures are remembered: one exchange looks up its host several times. */
 const REMEMBERED_MS = 25_000;

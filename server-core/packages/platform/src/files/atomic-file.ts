@@ -12,7 +12,7 @@ import {
 import { dirname } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 
-/** The file ends with exactly this mode, whatever the process's umask and the replaced file's mode were. */
+/** Writes a file. It gets exactly this `mode`, whatever the process's umask and the replaced file's mode were. */
 export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 0o600): void {
   const temporary = `${path}.${randomHex(6)}.tmp`;
   try {
@@ -29,7 +29,7 @@ export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 
 const HELD_TRIES = 25;
 const HELD_MS = 20;
 
-/** Tries for half a second: Windows can't replace an open file, and virus scanners open each new one for a moment. */
+/** Replaces a file. On Windows it tries for half a second, since virus scanners open each new file for a moment. */
 export function replaceFile(from: string, to: string): void {
   for (let tries = process.platform === 'win32' ? HELD_TRIES : 1; ; ) {
     try {
@@ -57,7 +57,7 @@ export function syncFolder(path: string): void {
   }
 }
 
-/** Undefined for a missing file only. An unreadable one throws, else the program would start anew and overwrite it. */
+/** Reads a file. Undefined only if it is missing: an unreadable one throws, else the program would overwrite it. */
 export function readBytesIfPresent(path: string): Buffer | undefined {
   try {
     return readFileSync(path);

@@ -7,7 +7,7 @@ import { createLogSync, type LogSync } from './log-sync.ts';
 import { Database, isDatabaseBroken } from './sqlite.ts';
 
 const SOON_MS = 1000;
-/** Requests are served after so many records: a hundred thousand may change at once. */
+/** How many records are written before requests are served again. A hundred thousand may change at once. */
 const WRITTEN_AT_ONCE = 1000;
 const TABLE = 'CREATE TABLE IF NOT EXISTS records (id TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID';
 

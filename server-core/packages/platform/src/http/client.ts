@@ -25,7 +25,7 @@ export interface HttpRequest {
   body?: string | Uint8Array | Readable;
   /** The limit for the whole exchange: name look-up, connection, sending, waiting and the reply. */
   timeoutMs: number;
-  /** Ends the exchange earlier when no byte moves for so long. */
+  /** How long the exchange may stand still before it is ended. */
   idleMs?: number;
   maxBytes: number;
   /** Keeps the first `maxBytes` of a longer reply, and reads no further. */
@@ -50,7 +50,7 @@ export interface HttpStream {
 }
 
 export interface HttpClient {
-  /** Redirects are returned, not followed. Every failure is an `AppError` with a `code`. */
+  /** Sends a request. Redirects are returned, not followed. Every failure is an `AppError` with a `code`. */
   request(request: HttpRequest): Promise<HttpReply>;
   /**
    * A GET for large files: `timeoutMs` covers the time up to the headers. After that the reply may take as long as it
@@ -182,7 +182,7 @@ function send(
     });
     // When a server switches to another protocol unasked, the request closes without an error.
     request.once('close', () => {
-      // After a reply nobody would see the error, and making one takes longer than the rest of this function.
+      // After a reply nobody would see the error, and making one takes time.
       if (ending === request) reject(cutOff());
     });
     if (body instanceof Readable) pipeline(body, request).catch(reject);

@@ -8,7 +8,7 @@ import { Pieces } from './pieces.ts';
 
 /** The most that is read of an error reply when the caller wanted a file. */
 const REFUSAL_BYTES = 64 * 1024;
-/** A large file must gain this much in each minute, else a server that sends single bytes keeps it open for ever. */
+/** How much a large file must gain in each minute. A server that sends single bytes would keep it open for ever. */
 const MIN_PROGRESS = { bytes: 16 * 1024, everyMs: 60_000 };
 
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;

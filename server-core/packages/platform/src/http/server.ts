@@ -4,8 +4,8 @@ import { AppError } from '@tarvesk/basics';
 import { Pieces } from './pieces.ts';
 
 /**
- * Throws with status 413 and the given text as soon as the body is known to be longer than `limit` bytes. `onGrown` is
- * told how many bytes are in memory while more are to come.
+ * Reads a body. Throws with status 413 and `tooLargeText` as soon as it is known to be longer than `limit` bytes.
+ * `onGrown` is told how many bytes are in memory while more are to come.
  */
 export function readBody(
   req: IncomingMessage,

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
 const WORK_MS = 3;
-/** After each millisecond of work, so many milliseconds are left to requests. */
+/** How many milliseconds are left to requests after each millisecond of work. */
 const REST = 9;
 
 /** `note` gets the number that each step yields. The work ends early once `isStopped` returns true. */

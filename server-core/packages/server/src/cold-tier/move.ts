@@ -9,7 +9,7 @@ import type { Packs } from './packs.ts';
 import { CHUNK, PACK_SMALL, sealChunk } from './seal.ts';
 import type { TierParts } from './types.ts';
 
-/** So many slices are fetched at a time. Each takes 4 MiB of memory. */
+/** How many slices are fetched at a time. Each takes 4 MiB of memory. */
 const FETCHES = { places: 24, isLong: true, maxWaiting: 10_000 };
 
 /** `moved`: the file is on the drive now. `dropped`: it was there, and the local copy went. `nothing`: no change. */

@@ -148,7 +148,8 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           return entry ? [{ id, entry, bytes: plain.slice(off, off + len) }] : [];
         });
         const chunk = await storePack(members);
-        // A new pack with a single copy is given up. Only if all its files are still on this disk, it can do no harm.
+        // A new pack with a single copy is given up, unless all its files are still on this disk: then nothing can be
+        // lost.
         const isHere = ([id]: readonly [string, unknown]) =>
           storage.index.get(id)?.cold?.alone && storage.hasLocalFile(id);
         if (isAlone(chunk) && !left.every(isHere)) {

@@ -19,6 +19,6 @@ export function sealChunk(key: Uint8Array, plain: Uint8Array): { n: string; ct: 
   return { n: bytesToHex(nonce), ct: aeadSeal(key, nonce, plain) };
 }
 
-/** Throws for a chunk that was changed, or sealed under another key. */
+/** Opens a sealed chunk. Throws when it was changed, or sealed with another key. */
 export const openChunk = (key: Uint8Array, n: string, ct: Uint8Array): Uint8Array =>
   aeadOpen(key, hexToBytes(n), ct);

@@ -24,9 +24,9 @@ export interface TierSettings {
 }
 
 export interface TierChoices {
-  /** Files that nobody has read for so many days move; 0 for never. */
+  /** After how many days a file moves that nobody reads; 0 for never. */
   days: number;
-  /** Unread files below this size don't move. */
+  /** The smallest unread file that moves. */
   minBytes: number;
   /** How many hours after its upload a file moves. */
   groupHours: number;

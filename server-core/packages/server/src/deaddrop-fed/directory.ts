@@ -33,7 +33,7 @@ const MAX_RECORDS = 1000;
 const NODES_AT_ONCE = 16;
 /** Packets that have arrived wait no longer than this for the first records of homeservers. */
 const FIRST_LOOK_MS = 20_000;
-/** When no node has shown any records for so long after the start, packets are handled without them. */
+/** How long after the start packets wait for homeservers' records. Then they are handled without them. */
 const NO_LOOK_MS = 60_000;
 /** How long a saved key of a domain counts: packets of that homeserver may still be on their way. */
 const KEPT_MS = 30 * DAY_MS;

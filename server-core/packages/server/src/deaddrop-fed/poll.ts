@@ -37,16 +37,16 @@ interface FoundPacket extends DeaddropPacket {
 interface Blob {
   /** `fetching`: a node is sending the blob. `held`: the blob is here, and its request is not answered yet. */
   phase: 'waiting' | 'fetching' | 'held';
-  /** The blob is not fetched before this time. */
+  /** When the blob may be fetched again. */
   nextTry: number;
   /** The pause before that try. Each is twice as long as the one before. */
   pauseMs: number;
 }
 
 const VISIT_MS = 60_000;
-/** After so long the next mailbox is read: a full one must not hold up the others. */
+/** How long one mailbox is read before the next: a full one must not hold up the others. */
 const MAILBOX_MS = 5000;
-/** A round hands over what it has after this time. Slow nodes bring theirs for the next one. */
+/** How long a round waits for nodes. What slow ones bring is handed over in the next round. */
 const ROUND_MS = 10_000;
 /** A node that lists fewer blobs has no more. */
 const PAGE = 1000;
@@ -81,7 +81,7 @@ const copyAt = (endpoint: string, msgId: string): string => `${endpoint} ${msgId
 
 export function createPolling(needs: PollingNeeds) {
   const { api, set, handOver, handled, looked, learnOfServers, identity, domain, now, log } = needs;
-  /** By blob id. A damaged copy has an entry of its own, by `copyAt`. */
+  /** The state of each blob by its id. A damaged copy has an entry of its own, by `copyAt`. */
   const blobs = new BoundedMap<string, Blob>({ max: MAX_TRACKED, now });
   let heldBytes = 0;
   /** Requests that were opened in this round, and are not handed over yet. */
@@ -121,7 +121,7 @@ export function createPolling(needs: PollingNeeds) {
     enter('fetching', msgId);
     try {
       const blob = await api.get(endpoint, msgId);
-      // Another node may have been quicker.
+      // Another node may have sent the blob sooner.
       if (isIn('held', msgId)) return;
       if (msgIdOf(blob) === msgId) take(endpoint, msgId, blob);
       else postpone(copyAt(endpoint, msgId));

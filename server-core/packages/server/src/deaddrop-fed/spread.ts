@@ -10,7 +10,7 @@ export interface Spread {
   replicas: number;
   targets: number;
   msgId: string;
-  /** Resolves once no copy is on its way any more. A blob that is placed after that overtakes this one nowhere. */
+  /** Resolves once no copy is on its way any more. A blob that is placed after that can't overtake this one. */
   settled: Promise<void>;
 }
 

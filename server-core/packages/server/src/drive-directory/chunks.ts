@@ -10,20 +10,20 @@ import type { Services } from '../services.ts';
 import type { Fleet } from './fleet.ts';
 import type { NodeRequests } from './node-requests.ts';
 
-/** The local copy of a file may be deleted only when the drive has this many copies. */
+/** How many copies the drive must have before the local one may be deleted. */
 export const ENOUGH_COPIES = 2;
 
 /** Whether a node says that it has the only copy of a chunk. Older nodes don't say how many copies there are. */
 export const isAlone = ({ stored }: { stored?: unknown }): boolean =>
   typeof stored === 'number' && stored < ENOUGH_COPIES;
 
-/** When a node has not answered for so long, the next one is asked as well. */
+/** How long a node may be silent before the next one is asked as well. */
 const PATIENCE_MS = 3000;
 const KNOCK_MS = 10_000;
 const HAVE_MS = 8000;
 /** The slowest upload for which there is time, in bytes per millisecond: many uploads may share one line. */
 const SLOWEST_BYTES_A_MS = 8;
-/** A body is sent in pieces of this size. Sent as a whole over TLS, it would seem to stand still until all has left. */
+/** The size of the pieces in which a body is sent. As a whole it would seem to stand still on a TLS connection. */
 const PIECE = 64 * KIB;
 
 export const isChunkId = isHex64;
@@ -68,7 +68,7 @@ export function createFleetChunks(
   { ask, askJson, nameOf, inOrder, isSilent, wasHeard }: NodeRequests,
   { keepers }: Pick<Fleet, 'keepers'>,
 ) {
-  /** A named node has time while bytes move. A stranger's has a fixed time, else it could drip bytes for ever. */
+  /** A trusted node may take long while bytes move. A stranger's has a fixed time, else it could drip for ever. */
   const patience = (endpoint: string, ms: number, bytes: number) =>
     keepers().includes(endpoint)
       ? { idleMs: ms, timeoutMs: ms + bytes / SLOWEST_BYTES_A_MS }

@@ -3,7 +3,7 @@ import { DAY_MS, withoutSlash } from '@tarvesk/basics';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 
-/** A node that was silent for so long counts as gone. Others have taken over its chunks by then. */
+/** How long a node must be silent to count as gone. Others have taken over its chunks by then. */
 export const NODE_PATIENCE_MS = 7 * DAY_MS;
 
 const GUESS = 'http://127.0.0.1:8820';

@@ -8,7 +8,7 @@ import type { DirectoryNeeds } from './index.ts';
 
 const HEALTH_MS = 4000;
 const SIGNATURE_MS = 300_000;
-/** Nodes show only this many digits of a drive's id in public. */
+/** How many digits of a drive's id nodes show in public. */
 const SHOWN_DIGITS = 16;
 
 /** The homeserver's own chunks that drives of the administrator must hold. */

@@ -10,7 +10,7 @@ import type { DirectoryNeeds } from './index.ts';
 import type { TariffCache } from './tariff.ts';
 
 const CHUNK_MS = 20_000;
-/** Each megabyte of a chunk gets this much more time, since a busy node lets large chunks wait. */
+/** How much more time each megabyte of a chunk gets, since a busy node lets large chunks wait. */
 const MORE_MS_EACH_MIB = 20_000;
 const HAVE_MS = 6000;
 const MAX_RELEASED = 50_000;

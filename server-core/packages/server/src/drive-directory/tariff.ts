@@ -52,7 +52,7 @@ export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'
   return {
     current,
     periodMs: Math.max(LEAST_PERIOD_MS, cfg.bankEconMs),
-    /** Never fails: without an answer the last values stay. */
+    /** Fetches the tariff from the wallet service. Never throws: without an answer the last values stay. */
     async refresh() {
       if (!url || url.toLowerCase() === 'off') return;
       try {

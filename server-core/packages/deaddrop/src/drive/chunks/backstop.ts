@@ -19,7 +19,7 @@ const ROOM_MS = 1000;
 
 export class Backstop {
   readonly dir: string;
-  /** Ceiling in bytes; 0 for none. */
+  /** The most bytes in the folder; 0 for no limit. */
   readonly cap: number;
   bytes = 0;
   count = 0;
@@ -72,7 +72,7 @@ export class Backstop {
   delete = (chunkId: string, isNeeded = () => false): Promise<boolean> =>
     this.#inTurn(chunkId.toLowerCase(), async () => !isNeeded() && this.#delete(chunkId));
 
-  /** When the chunk was last put, and its size. */
+  /** When the chunk was last uploaded, and its size. */
   fileOf = (chunkId: string): Promise<{ storedAt: number; size: number } | undefined> =>
     stat(this.#path(chunkId)).then(
       ({ mtimeMs, size }) => ({ storedAt: mtimeMs, size }),

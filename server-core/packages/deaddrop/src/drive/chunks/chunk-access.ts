@@ -26,7 +26,7 @@ export function createChunkAccess(hub: HubState) {
     async function readFrom(entry: WorkerEntry): Promise<Chunk | undefined> {
       const askedAt = performance.now();
       async function readNow(): Promise<Chunk | undefined> {
-        // After this time the caller has given up.
+        // The turn came so late that the caller has given up.
         if (performance.now() - askedAt > hub.timing.REQ_TIMEOUT) throw noAnswer();
         found ??= await read(entry, id);
         return found;
@@ -97,7 +97,7 @@ export function createChunkAccess(hub: HubState) {
     return chunk;
   }
 
-  /** Undefined when the drive did not answer. */
+  /** Whether a drive says that it has the chunk; undefined when it did not answer. */
   async function ifHeld(entry: WorkerEntry, chunkId: string): Promise<boolean | undefined> {
     const { workers, timing } = hub;
     const answer = await workers.request(entry, { t: 'have', id: chunkId }, timing.HAVE_TIMEOUT);

@@ -188,7 +188,7 @@ export class Fleet {
     const url = webEndpoint(endpoint);
     const node = this.#member(({ endpoint }) => endpoint === url);
     if (!node || this.#asked.has(node.nodeId)) return Promise.resolve();
-    // The node that sent the hint waits for an answer meanwhile, even if it can't be reached itself.
+    // The node that sent the hint waits for an answer meanwhile. So it is asked for half of its own time limit at most.
     return within(this.#needs.timing.GOSSIP_TIMEOUT / 2, this.#ask(node, {}));
   }
 

@@ -149,7 +149,7 @@ export function createDrivePeers({
       return typeof has === 'boolean' ? has : undefined;
     },
 
-    /** False when the copy may still be there: the node did not answer, or its drive is away. */
+    /** Has another node delete a copy. False when the copy may still be there: the node or its drive did not answer. */
     async deleteReplica(endpoint: string, chunkId: string, driveId: string, note: string): Promise<boolean> {
       const command = { id: chunkId, driveId, ...(note && { note }) };
       const reply = client.isSilent(endpoint)

@@ -5,7 +5,7 @@ import { driveZone, type Located } from './addresses.ts';
 
 export interface Weighted {
   id: string;
-  /** Free bytes. */
+  /** The drive's free bytes. */
   free: number;
 }
 

@@ -1,4 +1,4 @@
-/** Counts how long other nodes have been silent. The count survives restarts: some nodes are switched off every night. */
+/** Counts how long other nodes have been silent, over restarts too: this node may be switched off every night. */
 import { type SmallFile, smallFile } from '../records/small-file.ts';
 import type { Log } from '../types.ts';
 

@@ -8,7 +8,7 @@ import type { FleetCandidate } from '../types.ts';
 
 /** The most chunks that one search for a copy to check goes through. */
 const LOOKS = 5000;
-/** A drive or node that answers, but lacks so many copies in a row, is left out for a day. */
+/** How many copies in a row a drive or node may lack. With more it is left out for a day. */
 const FAILURES = 5;
 
 /** A drive connected here answers for its own copies. Another node answers for those on all of its drives. */

@@ -10,7 +10,7 @@ import { type FleetView, isBack, isSettled, isWaitedFor, liveCopies, planChunk }
 import { runPool } from './pool.ts';
 import { HealStats } from './stats.ts';
 
-/** Requests are served after so many chunks, or so many plans. A plan takes longer, as it hashes each drive. */
+/** How many chunks, or plans for chunks, have their turn before requests are served. A plan takes longer. */
 const LOOKS_A_STEP = 500;
 const PLANS_A_STEP = 5;
 /** How many chunks are healed at a time while clients upload or read chunks here. */

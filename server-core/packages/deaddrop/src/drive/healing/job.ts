@@ -23,7 +23,7 @@ export interface HealJob {
 
 const short = (chunkId: string): string => `${chunkId.slice(0, 12)}…`;
 
-/** False when a copy was wanted and none could be made. */
+/** Heals one chunk. False when a copy was missing and none could be made. */
 export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Promise<boolean> {
   const { catalog, fleet, log } = hub;
   const { rf } = hub.economy;

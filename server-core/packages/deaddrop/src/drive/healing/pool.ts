@@ -1,6 +1,6 @@
 /** Runs jobs side by side, never too many on one drive: a slow one must not take all places. */
 
-/** When the next job's drive is busy, this many times as many jobs as may run at once are searched for another. */
+/** When the next job's drive is busy, another job is searched for: among how many, as a multiple of the places. */
 const LOOK_AHEAD = 4;
 
 export interface PoolOptions<Job> {
@@ -8,7 +8,7 @@ export interface PoolOptions<Job> {
   parallel: () => number;
   perDrive: number;
   drivesOf: (job: Job) => readonly string[];
-  /** Must never throw. */
+  /** Runs one job. It must never throw. */
   run: (job: Job) => Promise<void>;
 }
 

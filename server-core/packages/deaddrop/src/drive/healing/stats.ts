@@ -5,7 +5,7 @@ const MAX_COPIES = 50_000;
 const MAX_DRIVES = 100_000;
 
 interface DriveSpeed {
-  /** Bytes a second, a moving average. */
+  /** How many bytes a second the drive takes: a moving average. */
   readonly bps: number;
   readonly fail: number;
 }

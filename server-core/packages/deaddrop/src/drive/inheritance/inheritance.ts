@@ -8,7 +8,7 @@ import type { Note } from './notes.ts';
 import type { OwnersWord } from './owners-word.ts';
 
 const PARALLEL = 4;
-/** Chunks are taken over in groups of this size, so that a pass over very many of them needs little memory. */
+/** How many chunks are taken over together. In groups, a pass over very many chunks needs little memory. */
 const BATCH = 500;
 
 export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }: OwnersWord) {

@@ -20,7 +20,7 @@ export interface Note {
   readonly isFree?: boolean | undefined;
 }
 
-/** How long a note is valid. An eavesdropper could repeat an order to delete only for so long. */
+/** How long a note is valid. After that an eavesdropper can't repeat an order to delete. */
 const VALID_MS = 10 * 60 * 1000;
 const MAX_OWNERS = 16;
 /** The most bytes for the owners' names, so that the whole note fits into `MAX_NOTE`. */

@@ -71,7 +71,10 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
 
   return {
     close: () => table.close(),
-    /** The names whose chunks the request may give back. None unless it is signed with the key `named`. */
+    /**
+     * The names whose chunks the request may give back. None unless the key `named`, or else the domain's, has signed
+     * it.
+     */
     async provenNames(
       owner: string,
       path: string,

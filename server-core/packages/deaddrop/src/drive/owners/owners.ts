@@ -11,7 +11,7 @@ const UNCLAIMED_GRACE_SEC = 2_592_000;
 export interface ReconcileOptions {
   /** When the owner made its list. Chunks that it has uploaded since can't be in there. */
   askedAt: number;
-  /** Keeps chunks uploaded within so many seconds: another device of the owner may still be storing a file. */
+  /** How many seconds a new chunk is kept in any case: another device of the owner may still be storing a file. */
   graceSec?: number;
   /** The network from which the request comes; undefined for this machine. */
   from?: string | undefined;
@@ -82,7 +82,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     return { ok: true as const, ...result };
   }
 
-  /** False when the owner doesn't hold the chunk. */
+  /** Gives one chunk back. False when the owner doesn't hold it. */
   function releaseOne(
     owner: string,
     chunkId: string,

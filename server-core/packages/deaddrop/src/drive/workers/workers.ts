@@ -50,7 +50,7 @@ export interface WorkerEntry {
   readonly addr: string;
   readonly oh: string;
   readonly zone: string;
-  /** Until this time the drive is asked last, because it let a request time out. */
+  /** Until when the drive is asked last, because it let a request time out. */
   silentUntil: number;
 }
 
@@ -127,7 +127,7 @@ export class Workers {
     };
   }
 
-  /** False for a drive that is not here, or doesn't confirm the chunk. */
+  /** Sends a chunk to a drive. False when the drive is not here, or doesn't confirm the chunk. */
   async put(driveId: string, chunk: Chunk): Promise<boolean> {
     const entry = this.liveOne(driveId);
     if (!entry) return false;
@@ -143,7 +143,7 @@ export class Workers {
     return answer;
   }
 
-  /** False for a drive that is not here. */
+  /** Tells a drive to delete a chunk. False when the drive is not here. */
   delete(driveId: string, chunkId: string): boolean {
     const entry = this.liveOne(driveId);
     entry?.connection.send({ t: 'delete', id: chunkId });
