@@ -23,7 +23,7 @@ export function isForeignPage(
   const page = URL.parse(origin);
   const asked = URL.parse(`http://${host}`);
   // A stranger's page can let its own domain lead to this machine for a moment, but only over plain HTTP: it has no
-  // certificate here. A page that hides its address is known by this header, which browsers send over HTTPS alone.
+  // certificate here. A page that hides its address is suspected too, unless it sends `sec-fetch-site`, as over HTTPS.
   const mayBeMisled = page
     ? page.protocol === 'http:' && page.hostname === asked?.hostname
     : headers['sec-fetch-site'] === undefined;

@@ -56,9 +56,7 @@ export const turnOfRoom = createLine();
 /** The turn for reading something of a room once for all who open it. The owner is the same as for `turnOfRoom`. */
 export const turnOfRoomReading = createLine();
 
-/**
- * How many requests begin in each turn of the event loop. Those of a single owner fill only a quarter of the places.
- */
+/** How many requests begin in each turn of the event loop. A single owner has a quarter of the places at most. */
 const inShortTurn = createTurns({ places: 128, isLong: true });
 
 let next: Promise<void> | undefined;

@@ -79,7 +79,7 @@ export function createHttpClient({
     const allowPrivate = options.allowPrivate ?? privateByDefault;
     if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
     const response = await send(url, options, allowPrivate ? unguarded : guarded, signal);
-    // A reply that was broken off in the turn in which it came reports its error only here.
+    // An exchange may be broken off just as its reply arrives. Then nothing else reports the error.
     if (response.destroyed) throw response.errored ?? cutOff();
     return response;
   }

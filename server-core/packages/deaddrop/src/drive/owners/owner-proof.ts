@@ -72,8 +72,7 @@ export function createOwnerProof(needs: OwnerProofNeeds) {
   return {
     close: () => table.close(),
     /**
-     * The names whose chunks the request may give back. None unless the key `named`, or else the domain's, has signed
-     * it.
+     * The names whose chunks the request may give back. None unless it is signed with the key `named` or the domain's.
      */
     async provenNames(
       owner: string,
