@@ -22,11 +22,12 @@ export interface Arrival {
 }
 
 export interface Undecrypted extends Arrival {
-  /** Of the retry timer, when it came. */
-  readonly tick: number;
   /** It came while the device was away. */
   readonly isMissed: boolean;
-  lastSig: string;
+  /** The tick of the retry timer at which it came. */
+  readonly since: number;
+  /** The session's mark at the last attempt. */
+  triedWith: string;
 }
 
 export interface Tracked {
@@ -90,12 +91,12 @@ export interface Delivery {
   flushSignalsLater(ms: number): void;
 
   keepUndecrypted(arrival: Arrival): void;
-  /** With `isLastOfStrangers` nothing of theirs waits any longer. */
-  retryUndecrypted(options?: { isLastOfStrangers?: boolean }): void;
-  /** Gives the message that no longer waits. */
+  retryUndecrypted(): void;
+  /** Another copy has opened. Gives the entry of a message, and none for an edit. */
   clearUndecrypted(message: Pick<ClientEvent, 'msgId' | 'from'>): Undecrypted | undefined;
   /** Nobody needs it any more. */
   passOver(entry: Undecrypted): void;
+  /** Changes with each change of the session that opens the envelope. */
   sessionMark(env: ReceivedEnvelope): string;
 
   /** Reads a page of the inbox, and goes on until nothing is missing. */

@@ -1,7 +1,11 @@
-/** Keeps envelopes that their session doesn't open yet: most are only early, and a shown error would stay for good. */
+/**
+ * Messages that their session doesn't open. Most are only early: what renews the session is still on its way.
+ * - Each waits for eight seconds or more. Until then the homeserver is told of nothing behind it, and keeps it as well.
+ * - Every two seconds those are tried again whose session has changed.
+ * - What is still closed then is shown as unreadable. Its device gets a new session, and is asked to send it again.
+ */
 import { alarm } from '../../util/timers.ts';
 import { addressOf } from '../messages/sessions.ts';
-import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -12,7 +16,7 @@ import type { Delivery, Undecrypted } from './types.ts';
 const MAX = 200;
 const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
-/** Eight seconds at least. Not counted in attempts, which come faster when a sender is found out about, nor by a clock that may be set. */
+/** Not counted in attempts, which come faster when a sender is found out about, nor by a clock that may be set. */
 const GRACE_TICKS = 5;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
@@ -21,10 +25,10 @@ const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => 
 export function undecrypted(c: Client) {
   const timer = alarm();
   let ticks = 0;
-  /** One envelope of each device whose messages nothing opens: one new session serves them all. */
+  /** One envelope of each device that sent something unreadable: one new session serves all of them. */
   const unreadable = new Map<string, ReceivedEnvelope>();
 
-  const register = ({ seq, queue }: Pick<Undecrypted, 'seq' | 'queue'>, p?: unknown): void =>
+  const register = ({ seq, queue }: Undecrypted, p?: unknown): void =>
     c.delivery.track({ seq, qkind: queue?.[0], qid: queue?.[1], p });
 
   function tick(): void {
@@ -33,16 +37,17 @@ export function undecrypted(c: Client) {
     c.delivery.retryUndecrypted();
   }
 
+  const decode = ({ env, srvAt }: Undecrypted): ClientEvent => c.inbound.decode(env, true, { at: srvAt });
+
+  /** Shows the message, opened or not: from now on the homeserver may forget it. */
   function end(entry: Undecrypted, event: ClientEvent): void {
     const { env, seq } = entry;
-    if (event.error && seq > 0) c.envelopes.markSeen(rowOf(env, seq));
-    if (event.error) unreadable.set(addressOf(env.from, env.fromDevice), env);
+    c.delivery.undecrypted.delete(keyOf(env));
+    if (event.error) {
+      if (seq > 0) c.envelopes.markSeen(rowOf(env, seq));
+      unreadable.set(addressOf(env.from, env.fromDevice), env);
+    }
     register(entry, showLate(c, event, entry));
-  }
-
-  function giveUp(entry: Undecrypted): void {
-    c.delivery.undecrypted.delete(keyOf(entry.env));
-    end(entry, c.inbound.decode(entry.env, true, { at: entry.srvAt }));
   }
 
   function renewSessions(): void {
@@ -58,8 +63,8 @@ export function undecrypted(c: Client) {
 
     keepUndecrypted(arrival) {
       const { env, srvAt, seq } = arrival;
-      const key = keyOf(env);
-      const known = c.delivery.undecrypted.get(key);
+      const waiting = c.delivery.undecrypted;
+      const known = waiting.get(keyOf(env));
       if (known) {
         // The host gets a message that it does not have yet as one, in whatever form it opens.
         const isEdit = known.isEdit && arrival.isEdit;
@@ -67,34 +72,28 @@ export function undecrypted(c: Client) {
         return;
       }
       const isMissed = c.delivery.isMissed(srvAt);
-      const entry = { ...arrival, tick: ticks, isMissed, lastSig: c.delivery.sessionMark(env) };
-      c.delivery.undecrypted.set(key, entry);
-      excessOf(c, c.delivery.undecrypted.values(), MAX, ({ env }) => env.from).forEach(giveUp);
+      waiting.set(keyOf(env), { ...arrival, isMissed, since: ticks, triedWith: c.delivery.sessionMark(env) });
+      const [oldest] = waiting.values();
+      if (oldest && waiting.size > MAX) end(oldest, decode(oldest));
       timer.set(TICK_MS, tick);
     },
 
-    retryUndecrypted({ isLastOfStrangers = false } = {}) {
+    retryUndecrypted() {
       let attempts = ATTEMPTS_PER_TICK;
-      const waiting = [...c.delivery.undecrypted];
-      const strangers = c.epoch.strangersAmong(
-        isLastOfStrangers ? waiting.map(([, { env }]) => env.from) : [],
-      );
-      for (const [key, entry] of waiting) {
+      for (const entry of [...c.delivery.undecrypted.values()]) {
         const { env } = entry;
         if (!entry.isEdit && c.envelopes.isSeen(env)) {
           c.delivery.passOver(entry);
           continue;
         }
-        const signature = c.delivery.sessionMark(env);
-        const isLast = ticks - entry.tick >= GRACE_TICKS || strangers.has(env.from);
-        // Nothing has changed that could open it, and each attempt may cost a thousand key derivations.
-        if (!isLast && (signature === entry.lastSig || attempts-- <= 0)) continue;
+        const session = c.delivery.sessionMark(env);
+        const isLast = ticks - entry.since >= GRACE_TICKS;
+        // Each attempt may cost a thousand key derivations, and the same session gives the same result.
+        if (!isLast && (session === entry.triedWith || attempts-- <= 0)) continue;
 
-        entry.lastSig = signature;
-        const event = c.inbound.decode(env, true, { at: entry.srvAt });
-        if (event.error && !isLast) continue;
-        c.delivery.undecrypted.delete(key);
-        end(entry, event);
+        entry.triedWith = session;
+        const event = decode(entry);
+        if (!event.error || isLast) end(entry, event);
       }
       renewSessions();
     },

@@ -27,8 +27,6 @@ export function backlogPace(c: Client): () => Promise<void> {
     await c.delivery.commits.taken();
     if (spentKeys(c) > SPENT_MAX - ROWS_PER_TURN) await c.delivery.commits.running;
     if ((c.delivery.commits.pending?.stored.length ?? 0) < BATCH_ROWS) return;
-    // The rest of the backlog may have to wait for what doesn't open: not for strangers, who can send any amount of it.
-    c.delivery.retryUndecrypted({ isLastOfStrangers: true });
     while (!(await storing) && !c.link.connection.isOver) {
       await sleep(STORAGE_RETRY_MS);
       storing = store();
