@@ -15,7 +15,7 @@ export function catchUp(
   c: Client,
 ): Pick<Delivery, 'markConnecting' | 'prolongCatchUp' | 'endCatchUp' | 'isMissed'> {
   let startedAt = 0;
-  /** By the homeserver's clock. */
+  /** When the connection began, by the homeserver's clock. */
   let connectedAt = Number.POSITIVE_INFINITY;
   const ending = alarm();
   let bumpedAt = 0;
@@ -34,7 +34,7 @@ export function catchUp(
       endAfter(OPEN_MS);
     },
 
-    // A long inbox is still read after the window has closed.
+    // A long inbox is still read after the window has closed: the host stays quiet for what was sent before the connect.
     isMissed: (at) => (!c.delivery.isCaughtUp || c.delivery.gaps.hasAny) && !(at && at >= connectedAt),
 
     prolongCatchUp() {

@@ -1,6 +1,6 @@
 /**
- * Messages that were deleted for everyone. Copies may still wait here for a key or for the homeserver, or come by another
- * road: none of them may bring the message back.
+ * Messages that were deleted for everyone. Other copies may still wait here, or be on their way: none of them may show the
+ * message again.
  */
 import { BoundedMap } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
@@ -9,22 +9,25 @@ import type { ClientEvent } from '../types/events.ts';
 import type { Delivery } from './types.ts';
 import { forgetWaiting, isShowing, type Place, placeOf, shownId } from './waiting.ts';
 
-/** What is on its way arrives within minutes; the homeserver keeps back what is sent later. */
+/** The homeserver keeps back what comes after a deletion, and copies on their way arrive within minutes: fewer than this. */
 const REMEMBERED = 10_000;
 
 export interface DeletedMessages {
-  /** Forgets what waits of the messages, in both directions. */
+  /** Drops every copy that waits here, whether it was to be shown or to be sent. */
   forget(msgIds: readonly string[], place: Place): void;
   /** Whether the event would show a deleted message again. */
   brings(event: ClientEvent): boolean;
-  /** From now on: tells which of the room's posts were deleted since. What was asked for before may still hold them. */
+  /**
+   * Gives a function that tells which posts of the room were deleted since this call: a page that was asked for earlier still
+   * holds them.
+   */
   watch(roomId: string): (msgId: unknown) => boolean;
-  /** A post that was moved out of the user's sight, and back. */
+  /** A post was moved to a section that the user can't see, and back: it may be shown again. */
   restore(msgId: unknown, roomId: string): void;
 }
 
 const entry = (msgId: unknown, chat: string): string => `${chat} ${msgId}`;
-/** Every name under which a deletion there may stand. */
+/** A deletion may name the room or the peer, only the peer's homeserver, or nothing. */
 const namesOf = ({ roomId, peer }: Place): string[] =>
   roomId ? [roomId] : ['', ...(peer ? [peer, homeOf(peer)] : [])];
 
@@ -38,7 +41,7 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
       forget(msgIds, { roomId, peer }) {
         const name = roomId || peer || '';
         for (const msgId of msgIds) ids.set(entry(msgId, name), ++count);
-        // Own copies of older devices name no place.
+        // Older devices don't say in which chat their own copies stand.
         const isThere = (place: Place): boolean =>
           (!place.roomId && !place.peer) || namesOf(place).includes(name);
         forgetWaiting(c, isThere, msgIds);

@@ -15,7 +15,7 @@ const MESSAGE_KINDS = new Set<string | undefined>([
   'tovels',
 ]);
 
-/** Calls are none: whether one still rings is said by its `late`. */
+/** Calls are not among them: their own field `late` says whether one still rings. */
 export const isMessageLike = (event: ClientEvent): boolean =>
   MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
 
@@ -48,7 +48,7 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit'> {
         );
         return copy ? undefined : unhandled.keep(event);
       };
-      // Whatever fails on one event, here or in the host, the next must still come.
+      // A fault on one event, here or in the host, must not keep the next ones from coming.
       try {
         c.calls.judge(event);
         if (!c.link.onEvent && !event._ignore) unhandled.keep(event);
@@ -61,10 +61,10 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit'> {
           if (c.delivery.isMissed(event.at)) event._catchup = true;
           c.delivery.prolongCatchUp();
         }
-        // Hosts may answer too: what is asked for twice at once gets one answer.
+        // The host may answer this signal as well: both together give one answer.
         if (event.kind === 'rekey' && event.from)
           c.repair.answerRekey(event.from, event.want).catch(() => {});
-        // The kept event would come again after this one, and take its place.
+        // An earlier form of this message is kept for the next connect. It would come after this one, and replace it.
         if (!copy && unhandled.isAbout(event)) copy = unhandled.keep(event);
         const taken = c.link.onEvent(event);
         c.rooms.noteTold(event, taken);

@@ -10,21 +10,21 @@ import type { Arrival, Delivery } from './types.ts';
 const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
   Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
 
-/** Own devices also name the message that they change: only the copy of a sent one stands for it. */
+/** Own devices bear the id of a message also when they only change it. The copy of a sent message alone is the message itself. */
 const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
 
-/** Shows what opened, or was given up, after it had waited. Gives what the host makes of it. */
+/** Shows a message that has waited and was opened now, or given up. Returns the host's result. */
 export function showLate(
   c: Client,
   event: ClientEvent,
   { env, isEdit, seq, srvAt, isMissed }: Arrival & { isMissed?: boolean },
 ): unknown {
   const { from, msgId, kind } = env;
-  // Nobody misses a greeting: the user would see a message that never was one.
+  // A greeting that never opens is no lost message: the user would see an error where nobody wrote anything.
   if (event.error && kind === 'hs') return null;
-  // Another copy of the same envelope cannot help.
+  // The sender has to seal the message anew: the same envelope would fail again.
   if (event.error && msgId) c.repair.noteLost(from, msgId);
-  // An edit bears its message's id, which may itself be still to come.
+  // An edit has the id of its message. Were it marked as seen, the message itself would be dropped when it comes.
   if (!event.error && !isEdit) c.envelopes.markSeen(env);
   const late = Object.assign(isEdit ? asEdit(c, event) : event, seq > 0 && { seq }) as ClientEvent;
   late.at = srvAt ?? late.at;

@@ -1,4 +1,7 @@
-/** What the user is asked about comes live and in the inbox, and again until it is confirmed: he is asked once. */
+/**
+ * The user is asked once, for example whether a login is his. The question comes live, in the inbox, and again until it is
+ * confirmed.
+ */
 import type { QueueKind } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 

@@ -9,8 +9,8 @@ import { spendsKey } from './storing/spent-keys.ts';
 import type { Delivery } from './types.ts';
 
 /**
- * What came as an edit. A homeserver can send anything so, also the first text once more: only one that says itself
- * when it was changed takes the place of another, and only of an older one.
+ * Turns a decoded message into an edit. Only one that says when it was edited replaces a text, and only an older one: else a
+ * homeserver could bring back the first text as an edit.
  */
 export function asEdit(c: Client, event: ClientEvent): ClientEvent {
   const { msgId, from, editedAt } = event;
@@ -23,21 +23,24 @@ export function asEdit(c: Client, event: ClientEvent): ClientEvent {
 /** What `ingest` returns when an item waits in memory: its position must not be registered yet. */
 export const PARKED: unique symbol = Symbol('parked');
 
-/** More than the homeserver repeats at once. */
+/** More edits than the homeserver repeats at once. */
 const EDITS_MAX = 5000;
 
 const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
 
-/** In a group that shares a key all get what is new by its journal. This one others need not have got. */
+/**
+ * A group with a shared key gets new messages by its journal, all members alike. This one came to the user alone, and others may
+ * never have got it.
+ */
 function isForOne(c: Client, { kind, roomId, at, gk }: ClientEvent): boolean {
   if (!TIMED.has(kind) || gk || !roomId || !c.isGkRoom(roomId)) return false;
   return (at ?? 0) > c.rooms.keys.since(roomId);
 }
 
 /**
- * A message from the future would stay below all newer ones: it counts as written when it was stored. So does one that
- * was edited before it was read, since edits of older clients don't tell when their message was written. Any other time is the
- * author's word: the homeserver could have stored the message years ago.
+ * A message that is dated in the future would stay below all newer ones: it counts as written when it was stored. So does one
+ * without a date, such as an edit by an older client. Any other date is the author's word, since the homeserver could have stored
+ * the message years later.
  */
 export function judgeRow(c: Client, event: ClientEvent): void {
   if (isForOne(c, event)) event.gk = false;
@@ -46,7 +49,10 @@ export function judgeRow(c: Client, event: ClientEvent): void {
   if (event.sts > Math.max(c.nowMs(), Date.now()) + CLOCKS_MS) event.sts = event.at;
 }
 
-/** For a row that nothing opens: repeated by the homeserver, it would break the session that was made since. */
+/**
+ * The name under which a given-up row is marked as seen. The homeserver may repeat it, and opening it again would break the
+ * session that was made since.
+ */
 export const rowOf = (env: ReceivedEnvelope, seq: number) => ({
   msgId: `#${seq} ${env.msgId}`,
   from: env.from,
@@ -67,14 +73,14 @@ export function decodeRow(
 }
 
 export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
-  /** Queue ids of the latest edits: spent keys would not open a repeat of one. */
+  /** Queue ids of the latest edits. A repeated one would not open any more, since its key is spent. */
   const editsTaken = new BoundedMap<number, true>({ max: EDITS_MAX });
 
   return {
     takeRow(row, { history = false, inOrder = true, isOutlived = () => false } = {}) {
       const { envelope, seq } = row;
       if (inOrder) c.delivery.position.advance(seq);
-      // What an epoch key seals is never given up: it waits for its key.
+      // A message under an epoch key is never given up: it waits for the key.
       const isGivenUp = !envelope.ek && c.envelopes.isSeen(rowOf(envelope, seq));
       if (isGivenUp || c.envelopes.isSeen(envelope)) {
         if (inOrder) c.delivery.track({ seq });
@@ -91,9 +97,9 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
     },
 
     takeEdit(envelope, qid) {
-      // The inbox has the copies of all own devices, and what a session seals only the one that it is for can open.
+      // The inbox lists the copies for all of the user's devices, and a session opens only those for this one.
       const isOfOther = !envelope.ek && (envelope.toDevice || c.deviceId) !== c.deviceId;
-      // It comes again because its acknowledgement was lost.
+      // An edit that was taken before comes again when its acknowledgement was lost.
       if (isOfOther || editsTaken.has(qid)) {
         c.delivery.track({ qkind: 'edit', qid });
         return;

@@ -25,7 +25,7 @@ export function serviceSignals(c: Client): Pick<Delivery, 'deferSignal' | 'flush
   const timer = alarm();
 
   function flush(): void {
-    // Anybody may have thousands signal: a friend would wait for hours.
+    // Friends come first: behind the signals of thousands of strangers they would wait for hours.
     const strangers = c.epoch.strangersAmong(deferred.keys());
     const [first] = deferred.values();
     const entry = [...deferred.values()].find(({ from }) => !strangers.has(from)) ?? first;
@@ -34,7 +34,7 @@ export function serviceSignals(c: Client): Pick<Delivery, 'deferSignal' | 'flush
     const asked = [...want].slice(0, WANT_MAX);
     for (const msgId of asked) want.delete(msgId);
     deferred.delete(from);
-    // The rest is asked for when the other peers have had their turn.
+    // The other ids of this peer follow when all others have had their turn.
     if (want.size > 0) deferred.set(from, entry);
     c.delivery.emit({ from, fromDevice, kind, want: asked, _coalesced: true });
     if (deferred.size > 0) c.delivery.flushSignalsLater(NEXT_PEER_MS);

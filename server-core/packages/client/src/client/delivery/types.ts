@@ -36,16 +36,16 @@ export interface Tracked {
   qid?: number;
   /** What the host's callback returned. */
   p?: unknown;
-  /** Called once the host has stored what belongs to this item. Returns the way back, should the state's write fail. */
+  /** Called once the host has stored what belongs to this item. Returns how to undo it, should the write of the state fail. */
   stored?: () => (() => unknown) | undefined;
 }
 
 interface RowOptions {
-  /** Stored history: own sent copies count. */
+  /** The row is from the stored history, where copies of own messages count. */
   history?: boolean;
-  /** False while rows before this one may still be missing. */
+  /** False while rows before this one may be missing. */
   inOrder?: boolean;
-  /** Whether its room has deleted it. */
+  /** Whether the event's room has deleted it meanwhile. */
   isOutlived?: (event: ClientEvent) => boolean;
 }
 
@@ -67,7 +67,7 @@ export interface Delivery {
   isCaughtUp?: boolean;
   undecrypted: Map<string, Undecrypted>;
 
-  /** It was deleted, erased or replaced meanwhile: not for the host. */
+  /** Whether the event's message was deleted, erased or replaced meanwhile: the host must not get it. */
   isGone(event: ClientEvent): boolean;
   /** The only way to the host's callback. `copy`: what the saved state holds of an event that comes again. */
   emit(event: ClientEvent, copy?: ClientEvent): unknown;
@@ -86,7 +86,7 @@ export interface Delivery {
   isMissed(at: number | null | undefined): boolean;
   prolongCatchUp(): void;
   endCatchUp(): void;
-  /** False for what is no such signal, or can be obeyed at once. */
+  /** False when the event is no call to renew a session, or can be obeyed at once. */
   deferSignal(event: ClientEvent): boolean;
   flushSignalsLater(ms: number): void;
 
@@ -94,7 +94,7 @@ export interface Delivery {
   retryUndecrypted(): void;
   /** Another copy has opened. Gives the entry of a message, and none for an edit. */
   clearUndecrypted(message: Pick<ClientEvent, 'msgId' | 'from'>): Undecrypted | undefined;
-  /** Nobody needs it any more. */
+  /** Lets a waiting message go that nobody needs any more. */
   passOver(entry: Undecrypted): void;
   /** Changes with each change of the session that opens the envelope. */
   sessionMark(env: ReceivedEnvelope): string;

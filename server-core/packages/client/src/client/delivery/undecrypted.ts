@@ -16,7 +16,7 @@ import type { Delivery, Undecrypted } from './types.ts';
 const MAX = 200;
 const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
-/** Not counted in attempts, which come faster when a sender is found out about, nor by a clock that may be set. */
+/** The wait is counted in ticks: attempts come faster when a sender's keys become known, and a clock may be set. */
 const GRACE_TICKS = 5;
 
 /** Message ids are the sender's choice: without its name one sender could clear another's message. */
@@ -66,7 +66,7 @@ export function undecrypted(c: Client) {
       const waiting = c.delivery.undecrypted;
       const known = waiting.get(keyOf(env));
       if (known) {
-        // The host gets a message that it does not have yet as one, in whatever form it opens.
+        // The host doesn't have this message yet: it gets it as a message, also when its edit is what opens.
         const isEdit = known.isEdit && arrival.isEdit;
         Object.assign(known, arrival, { isEdit, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? srvAt });
         return;

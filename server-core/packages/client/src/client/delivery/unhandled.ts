@@ -8,7 +8,7 @@ import type { ClientEvent } from '../types/events.ts';
 import type { Delivery } from './types.ts';
 import { SHOWING, shownId } from './waiting.ts';
 
-/** Of all other kinds a later event may have replaced the one that failed. */
+/** Kinds that are given again. An event of any other kind may have been replaced by a later one. */
 const REPEATED = new Set<unknown>([...SHOWING, 'delete', 'conv-purge', 'key-changed', 'key-unverified']);
 
 export interface UnhandledEvents {
@@ -18,7 +18,7 @@ export interface UnhandledEvents {
   dropAfter(taken: unknown, copy: ClientEvent | undefined): void;
   /** Whether an event about the same message is kept. */
   isAbout(event: ClientEvent): boolean;
-  /** With each connection: the host may be mended by then. */
+  /** Gives all kept events again, with each connection. */
   repeat(): void;
 }
 
@@ -30,7 +30,7 @@ export function unhandledEvents(c: Client): Pick<Delivery, 'unhandled'> {
   const inHand = new Set<ClientEvent>();
 
   function drop(copy: ClientEvent): void {
-    // An edit would be undone by its message, if that came again alone.
+    // The message itself is kept as well: given again alone, it would undo its edit.
     if (isNamed(shownId(copy), c.unhandled.slice(0, c.unhandled.indexOf(copy)))) return;
     c.unhandled = c.unhandled.filter((event) => event !== copy);
     c.delivery.track({});
@@ -41,13 +41,13 @@ export function unhandledEvents(c: Client): Pick<Delivery, 'unhandled'> {
       keep(event) {
         if (!REPEATED.has(event.kind)) return undefined;
         try {
-          // The host may have put anything into it.
+          // The host may have added members that can't be saved.
           const copy: ClientEvent = JSON.parse(JSON.stringify(event));
           c.unhandled = withoutExcess(c, [...c.unhandled, copy], PLACES, ({ from }) => from ?? '', placesOf);
           c.delivery.track({});
           return copy;
         } catch {
-          // It can't be saved; the log names it.
+          // The event can't be saved. The log names it.
           return undefined;
         }
       },

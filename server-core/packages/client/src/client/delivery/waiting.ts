@@ -1,6 +1,6 @@
 /**
- * All that waits here: for its key, for the homeserver, for a member who can't be reached, for the host. Whatever deletes a
- * message or a chat takes it out of each list by this one function, so a new list needs a line in it.
+ * Messages wait in several lists: for a key, for the homeserver, for a member who can't be reached, for the host. Deleting a
+ * message or a chat goes through all of them here, so a new list needs a line in this file.
  */
 import { type Fields, fieldsOf, nonEmpty } from '@tarvesk/wire';
 import { subjectOf } from '../net/outbox.ts';
@@ -9,17 +9,17 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 
-/** Where a message stands. Senders choose the ids: under the same one another chat may have a message of its own. */
+/** The chat that a message stands in. Its sender chooses the id, and another chat may have a message of the same. */
 export interface Place {
   readonly roomId?: string | null | undefined;
-  /** The other side of a direct chat, or only its homeserver. Older homeservers of one's own name neither. */
+  /** The other side of a direct chat, or only its homeserver. Older homeservers name neither when the user himself deletes. */
   readonly peer?: string | null | undefined;
 }
 
 export interface Waiting extends Place {
   /** Feed position, 0: it has none. */
   readonly seq: number;
-  /** Infinite where nobody knows. */
+  /** Infinite when the time is unknown. */
   readonly at: number;
 }
 
@@ -35,10 +35,10 @@ export const SHOWING: ReadonlySet<unknown> = new Set([
   'sync-edit',
 ]);
 
-/** Not what deletes one, or tells of it. */
+/** Whether the event shows a message, and doesn't only delete or concern one. */
 export const isShowing = ({ kind = 'text' }: ClientEvent): boolean => SHOWING.has(kind);
 
-/** Own copies name their message and its chat inside. */
+/** The id of the message that the event shows. Copies by own devices have it inside. */
 export const shownId = (event: ClientEvent): unknown =>
   ('inner' in event && fieldsOf(event.inner).msgId) || event.msgId;
 
@@ -48,13 +48,13 @@ const placeIn = (roomId: unknown, peer: unknown): Place =>
 export const placeOf = (event: ClientEvent): Place =>
   placeIn(event.roomId, nonEmpty('peer' in event && event.peer) ?? event.from);
 
-/** Older devices name no place of their own copies. */
+/** Older devices don't say in which chat their copies stand. */
 function addressOf(c: Client, { roomId, from, to, sp, selfsync }: Fields): Place {
   const isOwn = !from || from === c.userId;
   return placeIn(roomId, isOwn ? (sp ?? (selfsync ? null : to)) : from);
 }
 
-/** All that is meant, or of it only messages with these ids. */
+/** Drops what waits and is meant; with `msgIds` only the messages with these ids. */
 export function forgetWaiting(
   c: Client,
   isMeant: (item: Waiting) => boolean,
@@ -62,14 +62,14 @@ export function forgetWaiting(
 ): void {
   const named = msgIds && new Set<unknown>(msgIds);
   const isNamed = (msgId: unknown): boolean => !named || named.has(msgId);
-  // A key opens other messages, too.
+  // Keys stay: they open messages of other chats, too.
   const isUnopened = ({ env, seq, srvAt }: Pick<PendingEnvelope, 'env' | 'seq' | 'srvAt'>): boolean =>
     env.kind !== 'ek-share' &&
     isNamed(env.msgId) &&
     isMeant({ ...addressOf(c, { ...env }), seq, at: srvAt || UNDATED.at });
 
   for (const entry of c.epoch.waiting) if (isUnopened(entry)) c.epoch.waiting.take(entry);
-  // The host may not have stored it yet: a restart would open it again.
+  // These were opened, but the host has not stored them yet: a restart would open them again.
   for (const entry of c.epoch.opened) if (isUnopened(entry)) c.epoch.opened.delete(entry);
   for (const entry of c.delivery.undecrypted.values()) if (isUnopened(entry)) c.delivery.passOver(entry);
   for (const [peer, ids] of c._lost) {
@@ -77,10 +77,10 @@ export function forgetWaiting(
     if (ids.size === 0) c._lost.delete(peer);
   }
   c.unsent = c.unsent.filter((request) => {
-    // How the user calls a contact is no part of their chat, as a draft is.
+    // Settings stay, such as the name that the user gives a contact. A draft belongs to the chat.
     if (request.setting && !request.about?.startsWith('draft|')) return true;
     const msgId = subjectOf(request);
-    // What was written close to the erasing of its chat is rather sent than lost.
+    // Clocks differ: a text that was written just before its chat was erased is rather sent than lost.
     const at = (request.at ?? UNDATED.at) + CLOCKS_MS;
     return !msgId || !isNamed(msgId) || !isMeant({ ...addressOf(c, fieldsOf(request.body)), seq: 0, at });
   });

@@ -1,4 +1,6 @@
-/** Binds a sealed object to its place: whoever carries it could otherwise show it somewhere else. */
+/**
+ * Binds a sealed object to its author, recipient and chat. A homeserver that carries it could otherwise show it in another chat.
+ */
 import { type Fields, fieldsOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
@@ -8,7 +10,7 @@ export type Place = Readonly<Record<string, string | number>>;
 
 export const boundTo = <Inner extends object>(inner: Inner, place: Place) => ({ ...inner, ctx: place });
 
-/** The first part of the place that the object itself denies. Objects of older clients name none, and deny nothing. */
+/** The first part of the place that the object contradicts. Objects by older clients name no place, and contradict none. */
 export function misplaced({ ctx }: Fields, place: Place): string | null {
   const bound = fieldsOf(ctx);
   return Object.keys(place).find((part) => part in bound && bound[part] !== place[part]) ?? null;
@@ -21,13 +23,13 @@ export const placeOf = (from: string, to: string, roomId: unknown): Place => ({
   room: nonEmpty(roomId) ?? '',
 });
 
-/** When it was written, as far as the object itself says: whatever time the homeserver names, it was not stored before. */
+/** When the object was written, by its own word. It can't have been stored before, whatever the homeserver says. */
 export const writtenAt = ({ sts, editedAt, at, ts }: Fields): number =>
   Math.max(numberOr(sts, 0), numberOr(editedAt, 0), numberOr(at, 0), numberOr(ts, 0));
 
 /**
- * The object without its place, or null when the envelope shows it to another user, in another chat or as another message, or
- * when its key was its author's no more. `isAuthorAt` tells that of a time.
+ * The object without its place. Null when the envelope shows it to another user, in another chat or as another message, or when
+ * it was written under a key that was no longer its author's, which `isAuthorAt` tells.
  */
 export function unbound(
   c: Client,

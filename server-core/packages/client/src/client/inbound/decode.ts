@@ -12,7 +12,7 @@ const WANT_MAX = 200;
 
 type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request';
 
-/** Counts as processed and never reaches the host. */
+/** The envelope counts as processed, and its event never reaches the host. */
 const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: true, from, kind });
 
 /** Requests, greetings and system lines that were answered long ago. */
@@ -22,7 +22,10 @@ const isSpent = (obj: Fields): boolean =>
 export function decoder(c: Client): Pick<Inbound, 'decode'> {
   const openForAccount = accountMessages(c);
 
-  /** This device has shown what it sent and edited: only history and held messages bring it something new. */
+  /**
+   * Whether this device has sent or edited the message itself, and shows it already. In the stored history, or on a restored
+   * device, it is new.
+   */
   const isEcho = (obj: Fields, env: ReceivedEnvelope, { history, restored }: DecodeOptions): boolean =>
     Boolean(env.fromDevice) &&
     env.fromDevice === c.deviceId &&
@@ -69,7 +72,7 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
       return c.epoch.decodeMessage(env, options);
     const forAccount = accountMessage(env, options);
     if (forAccount) return forAccount;
-    // Spent keys open nothing any more, and an attempt would disturb the live session.
+    // Keys of old session messages are spent. An attempt would fail, and disturb the live session.
     if (quiet) return unreadable(env, 'history-quiet');
     return decodeRatchet(c, env, noReestablish);
   }

@@ -1,6 +1,6 @@
 /**
- * What others write while the user has no device. It is sealed for his account, whose keys each new device gets, and brings the
- * beginning of its session along: so it opens at any time, by itself. No device answers in that session, and none keeps it.
+ * Messages to a user who had no device. They are sealed for his account, whose keys each new device gets, and bring the beginning
+ * of their session along, so that they open at any time. No device answers in such a session, and none keeps it.
  */
 import { BoundedMap, inParallel, within } from '@tarvesk/basics';
 import { acceptSession, type RatchetSession } from '@tarvesk/crypto';
@@ -13,13 +13,13 @@ import { open } from './ratchet.ts';
 
 const SESSIONS_MAX = 50;
 const WORKERS = 6;
-/** A silent homeserver must not hold up the history. */
+/** The history waits no longer for authors whose homeserver is silent. */
 const PATIENCE_MS = 3000;
 
 const isForAccount = ({ from, to, toDevice, handshake }: ReceivedEnvelope): boolean =>
   !toDevice && handshake !== undefined && from !== to;
 
-/** Brings the keys by which the authors of these rows are known. */
+/** Fetches the account keys of these messages' authors. */
 export async function meetAuthors(c: Client, rows: readonly FeedRow[]): Promise<void> {
   const authors = new Set(rows.flatMap(({ envelope }) => (isForAccount(envelope) ? [envelope.from] : [])));
   const unknown = [...authors].filter((from) => !c.devices.learnt(from).account);
@@ -35,9 +35,9 @@ function tryOpen(session: RatchetSession, env: ReceivedEnvelope): unknown {
   }
 }
 
-/** Undefined while nobody has told the author's key; null: it is no such message, or does not open so. */
+/** Gives the opened message. Undefined: its author's key is still to be learnt. Null: it is no such message, or does not open. */
 export function accountMessages(c: Client): (env: ReceivedEnvelope) => Fields | null | undefined {
-  /** To begin one takes a browser 10 ms, and each forgets the keys of what it has opened. */
+  /** Sessions of the last messages. A browser needs 10 ms to begin one, and each forgets the keys of what it has opened. */
   const sessions = new BoundedMap<string, RatchetSession>({ max: SESSIONS_MAX });
 
   return (env) => {

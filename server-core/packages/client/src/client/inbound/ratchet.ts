@@ -21,7 +21,7 @@ function packetOf({ payload }: ReceivedEnvelope): ReturnType<typeof deserializeM
   try {
     return deserializeMessage(payload as RatchetMessage);
   } catch {
-    // It may have any form, and users read the error.
+    // The parser's own error would show the user parts of what a stranger has sent.
     throw new AppError('нет шифртекста', { code: 'damaged' });
   }
 }
@@ -31,7 +31,7 @@ export function open(session: RatchetSession, env: ReceivedEnvelope): unknown {
   return parseSealed(text, env.from === env.to);
 }
 
-/** Of the own account nobody has to be believed: its homeserver could else write what the user seems to have sent. */
+/** Only a device that shows the account's keys may write in the user's name: else a homeserver could. */
 function isOwnDevice(c: Client, { handshake, fromDevice }: ReceivedEnvelope): boolean {
   const account = c.identity && bytesToHex(c.identity.identityKey.pub);
   return [account, c.epoch.senderKey(c.userId, fromDevice)].includes(handshake?.identityKey ?? '');
@@ -39,7 +39,7 @@ function isOwnDevice(c: Client, { handshake, fromDevice }: ReceivedEnvelope): bo
 
 const UNKNOWN_SENDER = 'ключ отправителя ещё не подтверждён';
 
-/** Waits until somebody has told the sender's keys. */
+/** The message waits until its sender's keys are known. */
 export const unproven = (env: ReceivedEnvelope): ErrorEvent => ({
   ...unreadable(env, UNKNOWN_SENDER),
   _ek: true,
@@ -98,7 +98,7 @@ export function decodeRatchet(c: Client, env: ReceivedEnvelope, noReestablish: b
     try {
       keep(accept(c, env));
     } catch (error) {
-      // A malformed handshake leaves the address without a session.
+      // A malformed handshake begins no session.
       if (isUnproven(error)) return failed(UNKNOWN_SENDER);
     }
   }

@@ -21,7 +21,7 @@ import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { Inbound } from './types.ts';
 
 const MAX_WANTED = 200;
-/** The name of a period, which is saved for each chat. */
+/** The longest name of an auto-delete period, which is saved for each chat. */
 const MAX_TTL = 32;
 
 const readText: Reader = (obj) => ({
@@ -37,7 +37,9 @@ const readText: Reader = (obj) => ({
   ...fwdOut(obj.fw),
 });
 
-/** Notes about entries of one's own Favourites. From others they would keep the user from making a copy of the file. */
+/**
+ * Drops notes about the user's own Favourites. In a file that another user sends they would keep its reader from saving a copy.
+ */
 const withoutOwnNotes = ({ favOwn, favSrc, drive, driveMiss, driveTries, ...att }: Fields): Fields => att;
 
 const readAttachment: Reader = (obj, from) => ({
@@ -123,11 +125,11 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
       }
       const event = read(obj, env.from, !roomId, isStored);
       if (env.from !== c.userId) c.net.follow(event.sts ?? 0);
-      // An edit may come as the message itself, and none that is older may follow. Posts of a journal have their own way.
+      // A message may come in its edited form at once: no older edit may follow it. Posts of a journal are judged there.
       if (event.editedAt && msgId && !obj.a) c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
       if (event.kind === 'call') {
         event.fromDevice = env.fromDevice ?? null;
-        // Blocked people share rooms with the user, and one member could ring them all.
+        // Calls exist in direct chats only: in a room a blocked user could ring everybody.
         if (roomId) event._ignore = true;
       }
       return { from: env.from, roomId, msgId, ...event };

@@ -1,4 +1,7 @@
-/** One question to the homeserver. A connection may die without a word: then it is asked once more, where that does no harm. */
+/**
+ * One question to the homeserver. Its connection may die without a word: after a while it is asked once more, if that does no
+ * harm.
+ */
 import { repeat } from '../../util/timers.ts';
 import { isAnswered } from '../realtime/heartbeat.ts';
 import type { Client } from '../types/client.ts';
@@ -7,7 +10,7 @@ import { timeoutError } from './request-error.ts';
 import type { Net, Question } from './types.ts';
 
 const LOOK_MS = 1500;
-/** Looks may be late by so much while the device is busy. */
+/** A look that comes later than this shows that the device slept. Less is a busy device. */
 const LATE_MS = 3000;
 /** An answer that takes longer makes the line suspect. */
 const STUCK_TRIPS = 4;
@@ -16,8 +19,8 @@ const SUSPECT_RATE = 8;
 /** Once a new link stands, an older question without an answer has probably gone down with the line. */
 const STRANDED_MS = 3000;
 /**
- * Nobody knows whether a kept connection is dead, or the homeserver busy since everybody comes back at once. It waits five
- * seconds itself for a silent other one.
+ * After this silence the question is asked again. The connection may be dead, or the homeserver busy: it waits five seconds
+ * itself for another one that is silent.
  */
 const UNSURE_MS = 5500;
 
@@ -72,7 +75,7 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       const quietMs = Math.min(now - Math.max(heardAt, lookedAt), limitMs / 2);
       silentMs = heardAt > lookedAt ? quietMs : silentMs + quietMs;
       lookedAt = now;
-      // What it had grown to on a dead line says nothing about the new one.
+      // A question from before the present link gets the usual patience again: on the dead line it had grown.
       const patienceMs = askedAt < openedAt ? Math.min(limitMs, c.net.timeoutMs(bytes)) : limitMs;
       if (silentMs >= patienceMs) {
         // Questions that one silence ends together widen it once.

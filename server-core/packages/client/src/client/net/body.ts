@@ -18,8 +18,8 @@ export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number =
   });
 
 /**
- * When bytes came last on any of a file's connections. A file on its way between homeservers comes in order, and while one
- * connection brings its next bytes the others have to wait.
+ * When bytes came last on any connection of one file. Another homeserver may send the file in order, and while one connection
+ * brings its next bytes the others wait.
  */
 export interface Pulse {
   at: number;
@@ -30,17 +30,17 @@ export interface ReadOptions {
   readonly stallMs: number;
   /** Shared by the connections of one file. */
   readonly pulse?: Pulse;
-  /** The most bytes that make sense: a stranger may send any number. */
+  /** The most bytes that are read: a stranger may send any number. */
   readonly limit: number;
   /** Called before each piece is read; ends the reading by throwing. */
   readonly check?: () => void;
   /** Told the length of each piece. */
   readonly onBytes?: (length: number) => void;
-  /** What came before the line broke. The rest is added to it as it comes, and all of it is the result. */
+  /** The bytes that came before the line broke. New ones are added to them, and all together are the result. */
   readonly pieces?: Uint8Array[];
 }
 
-/** Asking again would bring the same bytes. */
+/** The body is longer than its limit. Asking again would bring the same bytes. */
 export class OversizedBody extends Error {
   readonly fatal = true;
   override readonly message = 'Файл больше, чем указано в сообщении';
@@ -92,12 +92,12 @@ async function readValue(
   return parseJson(new TextDecoder().decode(bytes));
 }
 
-/** What a proxy says of the request itself: it is too large, or one of too many. */
+/** Statuses by which a proxy refuses the request itself: it is too large, or one of too many. */
 const REFUSED_BY_PROXY = [413, 429];
 
 /**
- * What the own homeserver says, which is always a JSON object. The sign-in page of a public network, or a proxy's "back soon",
- * is neither an answer nor a refusal: the homeserver can't be reached.
+ * Reads the homeserver's reply, which is always a JSON object. Anything else comes from something on the way, such as the sign-in
+ * page of a public network, and means that the homeserver can't be reached.
  */
 export async function readReply(
   response: Response,

@@ -1,20 +1,21 @@
-/** Questions about others take turns: whoever writes decides how many there are. */
+/** Questions about other users and rooms take turns by homeserver, since anybody who writes can cause any number of them. */
 import { createTurns, type Owner, senderOf } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { Net } from './types.ts';
 
 /**
- * Who writes chooses whose keys are looked up, and which room is read: another homeserver that names many, and then is silent,
- * holds up only its own. Of these places it gets four at most; browsers have six connections for everything. None is refused:
- * nobody might hear it.
+ * Another homeserver that names thousands of senders, and is silent when asked for their keys, holds up only its own: it gets
+ * four of these places at most. No question is refused, since nobody might repeat it.
  */
 const QUESTIONS = { places: 32, isLong: true };
 
-/** Its own users it answers for at once, but the inbox and the user's texts would wait there behind thousands. */
+/** The own homeserver answers at once. Behind thousands of such questions the inbox and the user's texts would still wait. */
 const OWN_QUESTIONS = { places: 12 };
 
-/** Of a user or room. Whoever writes may have invented the name, but not its homeserver's. */
+/**
+ * Whose turn a question about this user or room takes: first that of its homeserver, since the name before it may be invented.
+ */
 export const ownerOf = (name: string): Owner => senderOf(homeOf(name), name);
 
 export function otherHomes(c: Client): Pick<Net, 'askHomeOf'> {

@@ -8,29 +8,29 @@ import type { Net } from './types.ts';
 
 const REST_MS = 5000;
 const TOO_MANY = 429;
-/** Each is left over from an operation whose other requests went through, so few ever wait. */
+/** The most requests that wait. Each is left over from an operation whose other requests went through, so few ever do. */
 const MAX = 1000;
 const MOMENT_MS = 30_000;
 
 export interface UnsentRequest {
   path: string;
   body: object;
-  /** Holds a password: it is not saved. */
+  /** The request holds a password, and is not saved with the state. */
   secret?: true;
-  /** The message or setting that it changes, where the body does not name it. */
+  /** The message or setting that the request changes, where its body does not name it. */
   about?: string;
-  /** "now": of use only at its moment. */
+  /** A change of a setting. "now": of use only at its moment. */
   setting?: 'now' | 'lasting';
-  /** Since when it waits, by the homeserver's clock. */
+  /** Since when the request waits, by the homeserver's clock. */
   at?: number;
 }
 
 export interface Outbox {
-  /** Returns once the host has stored them, or has not for a while: until then its end would lose them. */
+  /** Returns once the host has stored the requests, or has not for a while: until then they would be lost with the app's end. */
   add(...requests: UnsentRequest[]): Promise<void>;
   /** Resolves with how many are left. */
   send(): Promise<number>;
-  /** A request was answered: what waits may go through as well. */
+  /** To be called after an answered request: those that wait may go through as well. */
   noteAnswer(): void;
   /** Whether something of this message still waits. */
   holds(msgId: string): boolean;
@@ -40,11 +40,14 @@ export interface Outbox {
   forgetPath(path: string): void;
 }
 
-/** Undefined: it changes no message. */
+/** The message or setting that the request changes; undefined when there is none. */
 export const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>
   path === SEND_PATH ? (about ?? fieldsOf(body).msgId) : undefined;
 
-/** What own devices tell each other of others' doings: anybody can bring about thousands, and the rest is what the user did. */
+/**
+ * Whether the request only tells own devices what others did. Others can cause thousands of those, so they go first when too many
+ * wait.
+ */
 const isNote = ({ body, about, setting }: UnsentRequest): boolean =>
   fieldsOf(body).kind === 'selfsync' && !about && !setting;
 
@@ -59,7 +62,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
   /** The homeserver itself asked for a pause. */
   let isSlowedDown = false;
 
-  /** False when it has to be tried again. */
+  /** False when the request has to be tried again. */
   async function post(request: UnsentRequest): Promise<boolean> {
     try {
       const { path, body } = request;
@@ -118,10 +121,10 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       keep(({ setting, at = 0 }) => setting !== 'now' || c.nowMs() - at < MOMENT_MS);
       const failed = new Set<string>();
       for (const request of c.unsent) {
-        // What comes with the backlog may be newer.
+        // The backlog may bring a newer change of the same setting.
         if (request.setting && c.delivery.isCaughtUp === false) continue;
         const line = lineOf(request);
-        // Some were forgotten while those before them went out.
+        // A request may have been dropped while those before it went out.
         if (failed.has(line) || !c.unsent.includes(request)) continue;
         if (!(await post(request))) failed.add(line);
       }

@@ -10,7 +10,7 @@ export const INBOX_PATH = `${CLIENT}inbox`;
 export const DELETE_CHAT_PATH = `${CLIENT}conversation/delete`;
 export const HISTORY_PATH = `${CLIENT}history`;
 
-/** Nobody else has keys: under another name a homeserver could have them filed where those of a user stand. */
+/** Only users have keys. Under the name of something else, a homeserver could have keys filed where those of a user stand. */
 function keysOf(route: string, userId: string): string {
   if (!isUserId(userId)) throw new AppError(`Не имя пользователя: ${userId}`, { code: 'bad-name' });
   return withQuery(CLIENT + route, { userId });

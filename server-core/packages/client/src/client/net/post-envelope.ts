@@ -13,8 +13,8 @@ export const addressed = (c: Client, to: string) => ({
 });
 
 /**
- * It answers also when it could neither deliver nor keep the envelope, for example with a full disk: a failure here. So is an
- * empty answer, as from the sign-in page of a public network.
+ * Fails also when the homeserver answers that it could neither deliver nor keep the envelope, for example with a full disk, or
+ * when the answer is empty, as from the sign-in page of a public network.
  */
 export async function postEnvelope(c: Client, envelope: object): Promise<Fields> {
   const reply = await c._post(SEND_PATH, envelope);

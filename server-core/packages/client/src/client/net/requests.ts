@@ -21,7 +21,10 @@ interface Request {
 }
 
 export function requests(c: Client) {
-  /** The homeserver knows messages by their ids. Without acknowledgements an inbox that nobody reads is lost. */
+  /**
+   * Whether a request may be sent twice. The homeserver knows messages by their ids. A device that confirms nothing gets each
+   * part of the inbox once, so an answer that nobody reads would be lost.
+   */
   const isRepeatable = (path: string, { method }: RequestInit): boolean =>
     method === 'POST' ? path === SEND_PATH : c.delivery.acknowledges() || !path.startsWith(INBOX_PATH);
 
@@ -55,14 +58,14 @@ export function requests(c: Client) {
         return { response, reply, homeBase, isLate: hasSlept() };
       },
     });
-    // Proxies answer for a homeserver that is away, by clocks of their own.
+    // An empty refusal may be a proxy's, whose clock says nothing about the homeserver's.
     if (!isLate && (response.ok || Object.keys(reply).length > 0)) c.net.noteDate(response);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
       if (auth && token && isTls(homeBase)) c.tlsBase = homeBase;
       return reply;
     }
-    // The device has signed in anew meanwhile, or thrown all others out: the request was refused for its old token alone.
+    // The device has a new token since it asked: the request was refused for the old one alone.
     if (auth && response.status === 401 && token !== c.token) return send(request);
     if (auth) checkAuthLost(response.status, reply);
     throw refusal(path, response.status, reply);

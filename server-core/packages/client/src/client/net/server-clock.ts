@@ -12,7 +12,7 @@ import type { Net, NetMembers } from './types.ts';
 export const CLOCKS_MS = 60_000;
 /** Homeservers whose clocks differ by more don't talk to each other. */
 export const HOMES_CLOCKS_MS = 600_000;
-/** Two replies in a row that agree so far: the clock was set, and what was learnt before is void. */
+/** Two replies in a row that agree by this much show that a clock was set. What was learnt before is void then. */
 const AGREE_MS = 5000;
 const LEAP_MS = 3_600_000;
 
@@ -28,8 +28,8 @@ export function serverClock(c: Client) {
 
     nowMs() {
       const time = now();
-      // Clocks of friends differ by seconds, and an empty battery sets one's own back by years: who answers must not stand above
-      // the question. Only the homeserver can tell that it was heard at a wrong time.
+      // An answer must not stand above its question, though clocks differ by seconds, or by years after a device was without
+      // power. So new messages come after all that were read, unless those were dated wrongly.
       const isBehind = time <= c.heardAt && !(c.heardAt > Date.now() + last + CLOCKS_MS);
       return isBehind ? c.heardAt + 1 : time;
     },
@@ -45,19 +45,19 @@ export function serverClock(c: Client) {
 
       noteDate(response) {
         const sample = Date.parse(response.headers.get('date') ?? '') - Date.now();
-        // Where it can't be read, the device's own clock has to do.
+        // Browsers may hide the header: the device's own clock has to do.
         if (Number.isNaN(sample) && Number.isNaN(last)) last = c.skewMs ?? 0;
         if (Number.isNaN(sample)) return;
         const isAgreed = Math.abs(sample - last) < AGREE_MS;
-        // The header says whole seconds, and answers take their time, so the highest is the nearest. Otherwise words that follow
-        // each other could change places.
+        // The header says whole seconds, and answers take their time: the highest value is the nearest. With each one's own, two
+        // messages could change places.
         last = isAgreed ? Math.max(last, sample) : sample;
         // A small computer that was without power tells an old time at first: new texts would stand among old ones.
         const earliest = Math.max(EARLIEST_NOW, c.heardAt - HOMES_CLOCKS_MS - CLOCKS_MS);
         if (Date.now() + sample < earliest && c.heardAt <= Date.now() + CLOCKS_MS) return;
         const known = c.skewMs ?? 0;
         if (isAgreed && Math.abs(sample - known) > CLOCKS_MS) c.skewMs = last;
-        // Hosts delete by this clock: a single wrong answer must not move it by months.
+        // Apps delete old messages by this clock: a single wrong answer must not move it by months.
         else if (Math.abs(sample - known) < LEAP_MS) c.skewMs = smooth(c.skewMs, last);
       },
     },

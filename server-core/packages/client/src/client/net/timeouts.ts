@@ -8,7 +8,7 @@ import type { Net } from './types.ts';
 const MIN_MS = 10_000;
 const MAX_MS = 90_000;
 const MAX_SAMPLE_MS = 120_000;
-/** Of a slow line. */
+/** What a slow line carries. */
 const BYTES_PER_SECOND = 8192;
 
 const clamp = (ms: number): number => Math.min(MAX_MS, Math.max(MIN_MS, ms));

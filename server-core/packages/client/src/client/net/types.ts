@@ -21,13 +21,13 @@ export interface NetMembers {
 
 export interface Question<Answer> {
   /**
-   * May be called again while the first call still waits. Tells by the pulse when bytes of the answer come. After a sleep an answer
-   * is read late: it tells nothing about the line or the time.
+   * Asks the question once. It may be called again while the first call still waits. `pulse` tells when bytes of the answer come,
+   * and `hasSlept` whether the device slept meanwhile: such an answer says nothing about the line or the time.
    */
   ask(signal: AbortSignal, pulse: Pulse, hasSlept: () => boolean): Promise<Answer>;
-  /** What has to move before there can be an answer. */
+  /** How many bytes have to move before there can be an answer. */
   readonly bytes?: number;
-  /** Twice has the same effect as once. */
+  /** Asking twice has the same effect as asking once. */
   readonly isRepeatable?: boolean;
 }
 
@@ -48,14 +48,14 @@ export interface Net {
   /** Runs the job when the homeserver of this user or room has its turn. The job itself asks for no other turn. */
   askHomeOf<Answer>(name: string, job: () => Promise<Answer>): Promise<Answer>;
   timeoutMs(bytes?: number): number;
-  /** After a silence. */
+  /** Waits longer for answers from now on: one did not come. */
   widenTimeout(): void;
-  /** The line answers. */
+  /** Waits as usual again: the line answers. */
   settleTimeout(): void;
   noteDate(response: Response): void;
   /** The clock by which the homeserver stamps what it stores, however wrong it is. */
   serverNow(): number;
-  /** A message of this time was read: it is no earlier now, and what is written from now on comes later. */
+  /** To be told of each message that was read: what the user writes from now on is dated later. */
   follow(writtenAt: number): void;
   noteRtt(ms: number): void;
 }

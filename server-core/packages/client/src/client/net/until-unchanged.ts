@@ -1,11 +1,11 @@
-/** For what devices keep together at the homeserver, and each replaces as a whole. */
+/** Changes a record that all devices keep at the homeserver, where each write replaces the whole. */
 import { CHANGED_MEANWHILE } from '@tarvesk/wire';
 import { codeOf } from './request-error.ts';
 
-/** An account has ten devices at most, and each time one of them gets through. */
+/** With ten devices that write at once, each gets through within ten tries. */
 const TRIES = 10;
 
-/** Reads and writes anew when another device wrote in between: what it has changed must not get lost. */
+/** Reads and writes again when another device wrote in between, so that no change is lost. */
 export async function untilUnchanged<T>(readAndWrite: () => Promise<T>): Promise<T> {
   for (let left = TRIES - 1; ; left--) {
     try {

@@ -14,7 +14,7 @@ const PREPARING_MS = 5000;
 const ignore = (): void => {};
 
 export function connecting(c: Client) {
-  /** Holds the token: never log it. */
+  /** The address holds the token: never log it. */
   function address(): string {
     return withQuery(`${c.baseUrl.replace(/^http/, 'ws')}${LIVE_PATH}`, {
       token: c.token ?? '',
@@ -60,9 +60,9 @@ export function connecting(c: Client) {
     c.duties.start();
     c.devices.reannounce();
     c.link.connection.after(DEVICE_CHECK_MS, () => c.ensureDeviceListed());
-    // Own devices must see the bundle that was just announced again.
+    // The list of own devices is read anew, with the bundle that was just announced.
     askAgain(c, c.userId);
-    // Some networks let no socket through, and a dead line lets one wait for long.
+    // The inbox is polled until the socket opens: some networks let none through, and on a dead line that shows late.
     c.link.poll();
     c.delivery.gaps.reconnect();
     if (c._cursorFrozen) void c.delivery.drain();
@@ -75,7 +75,7 @@ export function connecting(c: Client) {
     try {
       ws?.discard();
     } catch {
-      // It is of no use any more, whatever state it was in.
+      // The old socket is of no use any more, whatever state it was in.
     }
   }
 
@@ -87,7 +87,7 @@ export function connecting(c: Client) {
       if (c.link.visit.isOver || onEvent !== c.link.onEvent) {
         c.link.visit.end();
         c.link.visit = newConnection();
-        // Nobody may have listened when the session was found to be over.
+        // A host that listens anew must hear when its session is over: the first time nobody may have listened.
         c.net.isAuthLost = false;
       }
       const connection = newConnection();
@@ -95,7 +95,7 @@ export function connecting(c: Client) {
       c.link.onEvent = onEvent;
       c.account.readPrivacy().catch(ignore);
       const prepared = c.link.prepareLogin();
-      // On a line that answers nothing the link would not be tried for minutes.
+      // A known device doesn't wait long for these answers: on a line that gives none, the link would not be tried for minutes.
       await (c.delivery.position.isFreshLogin ? prepared : Promise.race([prepared, pause(PREPARING_MS)]));
       if (connection.isOver) return undefined;
 
@@ -105,7 +105,7 @@ export function connecting(c: Client) {
         `[sync] подключение: since=${c.delivery.firstWanted()} (cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}) ` +
           `device=${c.deviceId ?? '-'} ack-режим=${c.delivery.acknowledges() ? 1 : 0}`,
       );
-      // Nobody could say where the feed ends: the homeserver would send the whole past of the account.
+      // The homeserver has not said where the feed ends, and would send the account's whole past.
       if (c.delivery.position.isFreshLogin) {
         goOnWithout();
         return undefined;

@@ -1,9 +1,9 @@
-/** What belongs to one connection of the live link: made anew with each, and ended with it. */
+/** State and timers of one connection of the live link: made anew with each, and ended with it. */
 import { after, repeat, type Timer } from '../../util/timers.ts';
 
-/** From the connect on, also while the line is down, until the next connect or the host's disconnect. */
+/** Lasts from a connect until the next one or the host's disconnect, also while the line is down. */
 export interface Connection {
-  /** By the clock that only runs forward. */
+  /** When the connection began, by the clock that only runs forward. */
   readonly begunAt: number;
   /** When something came last, and when the last ping went out, by that clock. */
   heardAt: number;
@@ -11,16 +11,16 @@ export interface Connection {
   answersPings: boolean;
   /** Message and edit frames counted during catch-up. */
   burst: number;
-  /** Paths that an older homeserver doesn't know. A proxy may say so while it is only being started. */
+  /** Paths that the homeserver doesn't know. Only for this connection: a proxy may say so while the homeserver is starting. */
   readonly unknownPaths: Set<string>;
   readonly isOver: boolean;
   end(): void;
-  /** Runs at once when it is over already. */
+  /** Calls the job when the connection ends, or at once when it has ended. */
   onEnd(job: () => void): void;
-  /** Timers that end with it. */
+  /** Timers that end with the connection. */
   readonly after: typeof after;
   readonly repeat: typeof repeat;
-  /** What a feature remembers of this connection: the same function gets the same object until the next one. */
+  /** Gives a feature an object for what it remembers of this connection: always the same one until the next connection. */
   own<State>(make: (connection: Connection) => State): State;
 }
 

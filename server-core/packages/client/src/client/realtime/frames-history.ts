@@ -13,7 +13,7 @@ const BURST_MAX = 200;
 export function historyFrames(c: Client) {
   const isNext = (seq: number): boolean => !c._cursorFrozen && seq <= c.cursor + LEAP;
 
-  /** A live message that would overtake others, or the host's storage, is left to the inbox. */
+  /** A live message that would overtake others, or come faster than the host stores, is left to the inbox. */
   function mustWait(seq: number): boolean {
     const isBurst = !c.delivery.isCaughtUp && ++c.link.connection.burst > BURST_MAX;
     return isBurst || !isNext(seq) || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
@@ -23,14 +23,16 @@ export function historyFrames(c: Client) {
     message(frame) {
       const [row] = feedRows([frame]);
       if (!row) {
-        // Malformed: the inbox confirms it with its page, or it would come for ever.
+        // The frame is malformed. The inbox confirms it with its page, or it would come for ever.
         c.link.leaveToInbox();
         return;
       }
       const { selfsync, from, kind, sp, roomId } = row.envelope;
-      // Without acknowledgements no frame tells of a longer backlog, so every row counts.
+      // To a device that confirms nothing, no frame tells of a longer backlog: copies by own devices count towards the burst as
+      // well.
       const isOwn = Boolean(selfsync) && from === c.userId && c.delivery.acknowledges();
-      // The inbox may be waiting for this very key. What names a chat must not overtake the message that it changes.
+      // Keys come at once, since messages in the inbox may wait for them. A copy that names a chat must not overtake the message
+      // that it changes.
       const isKey = kind === 'ek-share' || (isOwn && !sp && !roomId);
       const isFree = isKey || (isOwn && isNext(row.seq));
       if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait(row.seq)) c.link.leaveToInbox();
@@ -44,13 +46,13 @@ export function historyFrames(c: Client) {
     edit(frame: Fields) {
       const [row] = feedRows([frame]);
       if (!row) throw new AppError('запись повреждена', { code: 'damaged' });
-      // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
+      // To a device that confirms nothing, the homeserver sends each edit once: it can't be left to the inbox.
       const mayLeave = c.delivery.acknowledges();
       if (mustWait(row.seq) && mayLeave) {
         c.link.leaveToInbox();
         return;
       }
-      // It overtook its message, which the homeserver now takes for a repeat: no other frame brings this row.
+      // The edit came before its message, which the homeserver now takes for a repetition: no other frame brings it.
       if (row.envelope.ek && isNext(row.seq) && row.seq > c.cursor) {
         c.delivery.takeRow({ ...row, at: row.at ?? c.nowMs() });
       }

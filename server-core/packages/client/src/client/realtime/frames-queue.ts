@@ -6,7 +6,7 @@ import type { Client } from '../types/client.ts';
 import type { FrameTable } from './frames.ts';
 
 export function queueFrames(c: Client) {
-  /** Behind a queue that was cut off, a newer id would acknowledge what never came. */
+  /** Confirms the item. Where earlier ones are missing, its id would confirm those as well, and doesn't count. */
   function register(kind: QueueKind, frame: Fields, p: unknown): void {
     const isInOrder = c.delivery.gaps.takeLive(kind);
     c.delivery.track({ qkind: kind, qid: isInOrder ? numberOr(frame.qid, 0) : 0, p });

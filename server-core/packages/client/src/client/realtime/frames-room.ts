@@ -8,17 +8,17 @@ import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
 const ANSWER_AGAIN_MS = 2000;
-/** By then the others have asked again, or have the key from somebody else. */
+/** After so long the others have asked again, or have the key from somebody else. */
 const LONGEST_PAUSE_MS = 600_000;
 
 const idOf = (value: unknown): string => textOr(value, '');
 const countOf = (frame: Fields): { count?: number } =>
   frame.count === undefined ? {} : { count: numberOr(frame.count, 0) };
 
-/** Shown once more: what was edited has the time of that inside. */
+/** Not an edited post: that was shown before, and says when it was edited. */
 const isFirstForm = ({ editedAt, error }: ClientEvent): boolean => !editedAt && !error;
 
-/** The room's own features repeat what failed when the room is opened. */
+/** Failures are left to the features of the room: they try again when it is opened. */
 const inBackground = (work: Promise<unknown>): void => void work.catch(() => {});
 
 export function roomFrames(c: Client) {
@@ -46,12 +46,12 @@ export function roomFrames(c: Client) {
 
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
     const room = await c.getRoom(roomId);
-    // Who lacks the key of a closed section can only ask for the room's.
+    // A member can only ask for the room's key, also when he lacks that of a closed section: both are given.
     await c.secHeal(roomId, room, from);
     await c.grantKeysTo(roomId, from, room);
   }
 
-  /** Resolves after the first try. Whoever asks does so once, and perhaps nobody else has the key. */
+  /** Resolves after the first try, and goes on in the background. A member asks once, and perhaps nobody else has the key. */
   async function answerWhenOnline(roomId: string, from: string, pauseMs = ANSWER_AGAIN_MS): Promise<void> {
     try {
       await answerKeyRequest(roomId, from);
@@ -63,7 +63,7 @@ export function roomFrames(c: Client) {
   }
 
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
-    // The view tells whether it is a group, and a frame about a made-up room leaves nothing behind.
+    // The room's view tells whether it is a group. Asked first, so that a frame about a made-up room leaves nothing behind.
     if (!c.isGkRoom(roomId)) await c.getRoom(roomId);
     await c.rooms.circleOf(roomId, sec || null).load();
     c.delivery.emit({ kind: 'gk-key', roomId, ...(sec && { sec }) });
@@ -145,7 +145,8 @@ export function roomFrames(c: Client) {
 
     'channel-keyreq'(frame) {
       const answered = answerWhenOnline(idOf(frame.roomId), idOf(frame.from));
-      // No inbox has the rest of a queue that was cut off. It is pushed again in order, and a newer request would confirm it.
+      // Requests for keys are in no inbox. After a cut the homeserver pushes them again in order, and a newer one would confirm
+      // those.
       const isAhead = c.delivery.gaps.isOpen('keyReq') && !frame.repush;
       c.delivery.track({ qkind: 'keyReq', qid: isAhead ? 0 : numberOr(frame.qid, 0), p: answered });
     },

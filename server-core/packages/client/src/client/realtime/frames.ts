@@ -34,7 +34,7 @@ function endSession(c: Client, { at, reason }: Fields): void {
     at: numberOr(at, Date.now()),
     reason: known ?? 'device-revoked',
   });
-  // The host may have begun another one by now.
+  // The host may have connected anew while it heard of the end.
   connection.end();
   if (connection === c.link.connection) c.link.setOnline(false);
 }
@@ -67,10 +67,10 @@ function accountFrames(c: Client) {
   } satisfies Partial<FrameTable>;
 }
 
-/** Damaged on its way, it may have lost its type as well. */
+/** Whether the homeserver may have stored the frame. One that was damaged on its way may have lost its type as well. */
 const mayBeStored = ({ type, seq, qid }: Fields): boolean => !type || Boolean(seq || qid);
 
-/** The next frame would confirm this one too: the homeserver still has it, and the inbox brings it. */
+/** A frame could not be read, and the next one would confirm it too. The homeserver still has it, and the inbox brings it. */
 function leaveAllToInbox(c: Client): void {
   for (const kind of QUEUE_KINDS) if (QUEUES[kind].list) c.delivery.gaps.open(kind);
   c.link.leaveToInbox();

@@ -22,7 +22,7 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
   }
 
   async function startAtHead(): Promise<void> {
-    // With the account's epoch keys restored first, the newest rows can be opened.
+    // The newest messages open only with the account's epoch keys, so those are restored first.
     await c.duties.do('epochKeys');
     const head = numberOr((await readAside(c, { since: 0, limit: 1 })).head, 0);
     if (head <= 0) {
@@ -31,10 +31,10 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
     }
     const rows = await newestRows(head);
     const [isOutlived] = await Promise.all([c.rooms.outlivedIn(rows), c.epoch.findKeys(rows)]);
-    // Nothing more is for a host that has signed out; a later connect begins anew.
+    // The host has disconnected meanwhile. A later connect begins anew.
     if (c.link.connection.isOver) return;
     c.delivery.position.startAt(head);
-    // Those that can't be opened yet wait like any others.
+    // A message that can't be opened yet waits like any other.
     for (const row of rows) c.delivery.takeRow(row, { history: true, isOutlived });
     c.delivery.track({ seq: head });
     c._log(`[sync] свежий вход: голова ленты ${head}, cursor/ack = ${head}`);
@@ -42,7 +42,8 @@ export function freshLogin(c: Client): Pick<LiveLink, 'prepareLogin'> {
 
   const prepareLogin = joined(async () => {
     if (!areErasuresKnown) {
-      // Before any catch-up, so that erased chats are not brought back. Without an answer the next connect asks again.
+      // Erased chats are known before any message is read, or they would come back. Without an answer the next connect asks
+      // again.
       const known = await Promise.all([c.loadPurges(), c.loadDmRetention()]);
       areErasuresKnown = known.every(Boolean);
     }

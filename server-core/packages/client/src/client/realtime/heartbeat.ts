@@ -4,19 +4,19 @@ import type { Client } from '../types/client.ts';
 import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
-/** Three are longer than the homeserver's own pings are apart: while those come, the device sends none. */
+/** Three beats are longer than the pause between the homeserver's own pings: while those come, the device sends none. */
 const BEAT_MS = 11_000;
 const QUIET_MS = 3 * BEAT_MS;
 const ANSWER_MS = 4000;
 const ANSWER_TRIPS = 6;
-/** A slow line may need long for a single large message. */
+/** The most by which the wait for a ping's answer grows: a slow line may need long for a single large message. */
 const MOST_PATIENCE = 16;
 
 export const isAnswered = ({ heardAt, pingedAt }: Connection): boolean => heardAt >= pingedAt;
 const newAnswer = ({ after }: Connection) => alarm(after);
 
 export function heartbeat(c: Client) {
-  /** Grows with each link that was given up. */
+  /** By how much the device waits longer than usual for a ping's answer: more with each link that was given up. */
   let patience = 1;
   /** When the link came or went last. */
   let since = 0;
@@ -25,7 +25,7 @@ export function heartbeat(c: Client) {
     try {
       c.ws?.terminate();
     } catch {
-      // Closed already: its down handler has run.
+      // The socket is closed already, and its down handler has run.
     }
   }
 
@@ -48,7 +48,7 @@ export function heartbeat(c: Client) {
         }
         answer.set(patience * Math.max(ANSWER_MS, ANSWER_TRIPS * (c.net.rttMs ?? 0)), () => {
           if (isAnswered(connection)) patience = 1;
-          // An old homeserver never answers the application's ping: silence then says nothing.
+          // Old homeservers never answer the application's ping: then silence says nothing about the line.
           else if (ws.open && (ws.pings || connection.answersPings)) {
             patience = Math.min(2 * patience, MOST_PATIENCE);
             dropDead();
@@ -61,10 +61,10 @@ export function heartbeat(c: Client) {
         connection.repeat(BEAT_MS, () => {
           const now = performance.now();
           if (now - connection.heardAt >= QUIET_MS) c.link.doubt();
-          // While the homeserver's own pings come, nobody asks: the next line that dies would be waited for ever longer.
+          // A link that has stood for a while resets the patience: else the next dead line would be waited for ever longer.
           else if (now - connection.begunAt >= 2 * QUIET_MS) patience = 1;
         });
-        // Until it is known to answer, the inbox is polled often.
+        // The inbox is polled often until the homeserver is known to answer pings.
         if (!c.ws?.pings) c.link.doubt();
       },
 

@@ -5,7 +5,7 @@ import type { Connection } from './connection.ts';
 import type { LiveLink } from './types.ts';
 
 const SAFETY_MS = 15_000;
-/** Each poll wakes a phone's radio, and the link shows by itself that it stands. */
+/** The pause while the link shows by itself that it stands: each poll wakes a phone's radio. */
 const RARE_MS = 300_000;
 const FAST_MS = 1500;
 
@@ -17,7 +17,7 @@ export const polls = (c: Client): Pick<LiveLink, 'poll' | 'leaveToInbox'> => ({
     const look = () => {
       void c.delivery.drain();
       if (ms === FAST_MS) c.rooms.lookWithoutLink();
-      // What a room's home had yet to tell other homeservers when it ended, nobody tells any more.
+      // A room's homeserver that was restarted may have forgotten to tell others of new posts: rooms are compared now and then.
       if (ms === RARE_MS) c.rooms.lookForNews(0);
       const isProven = c.connState().online && (c.ws?.pings || c.link.connection.answersPings);
       c.link.poll(isProven ? RARE_MS : undefined);

@@ -4,18 +4,18 @@ import type { Client } from '../types/client.ts';
 import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
-/** Between the beginnings of two connections. */
+/** The shortest time between the beginnings of two connections. */
 const APART_MS = 5000;
-/** Everybody comes back to a homeserver that was busy or restarted, but not in the same moment. */
+/** After a restart of the homeserver all devices come back, spread over this time. */
 const SPREAD_MS = 1000;
 
-/** A phone that wakes tells its apps in several ways at once. */
+/** A connection that began within this time is not replaced: a phone that wakes tells its apps in several ways at once. */
 const JUST_BEGUN_MS = 1000;
 
 const newNext = ({ after }: Connection) => alarm(after);
 
 export function reconnecting(c: Client) {
-  /** Hosts look after their line whenever they like: also before they connect, and after the end. */
+  /** Hosts may ask for a new connection before they have connected, or after they have disconnected: then nothing happens. */
   const isConnected = (): boolean => Boolean(c.link.onEvent) && !c.link.connection.isOver;
 
   return {
@@ -39,7 +39,7 @@ export function reconnecting(c: Client) {
         const { connection } = c.link;
         const reconnect = async () => {
           if (c.serverChoice) await c.server.failOver().catch(() => false);
-          // Stopped or connected by someone else while the nodes were asked.
+          // The host may have disconnected or connected anew while the nodes were asked.
           if (!connection.isOver) c.forceReconnect();
         };
         const waitMs = connection.begunAt + APART_MS - performance.now();

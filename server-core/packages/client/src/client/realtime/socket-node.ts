@@ -7,7 +7,7 @@ import type { OpenSocket } from './types.ts';
 /** A connection that stalls before it opens must end, or nothing would replace it. */
 const OPEN_MS = 20_000;
 
-// For the whole process: `fetch` takes no such setting of its own.
+// The setting holds for the whole process: `fetch` takes none of its own.
 setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TRY_MS);
 
 export const openSocket: OpenSocket = (url, handlers, { compress = true, maxMessageBytes } = {}) => {
@@ -35,7 +35,7 @@ export const openSocket: OpenSocket = (url, handlers, { compress = true, maxMess
     terminate: () => ws.terminate(),
     discard() {
       ws.removeAllListeners();
-      // Ending a socket that still connects raises an error, which would end the process if nobody took it.
+      // A socket that is ended while it connects raises an error, which would end the process if nobody took it.
       ws.on('error', () => {});
       ws.terminate();
     },

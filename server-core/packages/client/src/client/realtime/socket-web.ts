@@ -33,7 +33,7 @@ export const openSocket: OpenSocket = (url, handlers) => {
     },
     terminate() {
       ws.close();
-      // The platform waits a minute for a dead peer's farewell.
+      // Said at once: the platform would wait a minute for a dead peer's farewell.
       handlers.down();
     },
     discard() {

@@ -1,4 +1,7 @@
-/** Which change of each shared setting is the latest: no older one may undo it, and none that waits goes out after it. */
+/**
+ * Knows the latest change of each setting that own devices share. No older change may undo it, also not one that waits in the
+ * outbox.
+ */
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import type { UnsentRequest } from '../net/outbox.ts';
@@ -27,7 +30,7 @@ const SETTINGS: Readonly<Record<string, 'latest' | 'joined' | 'now'>> = {
 };
 
 const REMEMBERED = 2000;
-/** Further ahead no honest clock is: each of two devices may be off. */
+/** How far ahead an honest change may be dated: the clocks of two devices may both be off. */
 const AHEAD_MS = 2 * CLOCKS_MS;
 
 const sortOf = ({ t }: Fields) => SETTINGS[String(t)];
@@ -36,7 +39,7 @@ const sortOf = ({ t }: Fields) => SETTINGS[String(t)];
 const nameOf = ({ t, roomId, peer, scope, msgId }: Fields): string =>
   `${t}|${nonEmpty(roomId) ?? nonEmpty(peer) ?? nonEmpty(scope) ?? nonEmpty(msgId) ?? ''}`;
 
-/** Two devices that follow the same change may come to the same time: then all take that of the same device. */
+/** Two devices may change a setting at the same time: then all take the change by the same device. */
 export interface LatestChange {
   readonly at: number;
   readonly by: string;
@@ -45,20 +48,23 @@ export interface LatestChange {
 const NEVER: LatestChange = { at: 0, by: '' };
 
 export interface SharedChanges {
-  /** Whether this is a setting: it counts for longer than its moment. */
+  /** Whether the change is one of a setting that lasts. */
   concerns(change: Fields): boolean;
-  /** The change with its time, by which it is later than all that this device knows. */
+  /** Dates the change, later than all that this device knows. */
   stamp<Change extends Fields>(change: Change): Change & { at: number };
   /** False for a change of another device that a later one has replaced. */
   take(change: Fields, fromDevice: string): boolean;
-  /** How the change waits in the outbox when its request was lost. Null: it is no setting, or was replaced meanwhile. */
+  /** How the change is marked in the outbox after a lost request. Null: it is no setting, or was replaced meanwhile. */
   waiting(change: Fields): Pick<UnsentRequest, 'about' | 'setting'> | null;
-  /** When the note was moved; just before that where another device did so, whose own word on the place counts more. */
+  /**
+   * When the note was moved. For a move by another device a little earlier, since that device's own word on the place counts
+   * more.
+   */
   movedAt(msgId: string): number;
 }
 
 export function sharedChanges(c: Client): { changes: SharedChanges } {
-  /** A stamp from the future would block all changes until then. */
+  /** A change that is dated in the future doesn't count, or it would block all others until then. */
   function latestOf(name: string): LatestChange {
     const latest = c.latestChanges.get(name);
     return latest && latest.at <= c.nowMs() + AHEAD_MS ? latest : NEVER;
@@ -88,12 +94,12 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
         const sort = sortOf(change);
         if (!sort) return true;
         const name = nameOf(change);
-        // Older versions give most of their changes no time.
+        // Older versions date only few changes: those count as the newest.
         const at = numberOr(change.at, Number.POSITIVE_INFINITY);
         const latest = latestOf(name);
         const isOlder = at < latest.at || (at === latest.at && by < latest.by);
         if (sort === 'latest' && isOlder) return false;
-        // Hosts join it with what waits here, which other devices still lack.
+        // The host joins this change with the one in the outbox, which other devices still lack.
         if (sort !== 'joined') c.net.outbox.forget(name);
         if (sort === 'latest' && Number.isFinite(at))
           note(name, { at: at > c.nowMs() + AHEAD_MS ? c.nowMs() : at, by });

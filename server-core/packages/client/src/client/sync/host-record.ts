@@ -1,18 +1,18 @@
 /**
- * A record that the host reads, changes and gives back whole. What it changes is the difference from what this caller had
- * read: other parts of the app and other devices have changed the rest meanwhile.
+ * A record that the host reads, changes and gives back as a whole. Other parts of the app and other devices change it, too, so
+ * only the difference from what was read is written.
  */
 import { inTurn } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { withChanges } from './with-changes.ts';
 
-/** Goes with copies (`{ ...record }`), and into no JSON. */
+/** Marks a record with what was read. The mark survives copying by `{ ...record }`, and is in no JSON. */
 const READ = Symbol('as it was read');
 
-/** Null: nothing was, and the record is meant to replace the stored one. */
+/** What the host had read. `known` null: nothing, and its record is to replace the stored one. */
 interface Read {
   known: Fields | null;
-  /** There was nothing to read: each part of the app begins an object of its own, and names nothing of the others'. */
+  /** Nothing was stored yet. Each part of the app then begins an object of its own, which lacks what the others add. */
   readonly isNothing: boolean;
 }
 
@@ -28,11 +28,11 @@ export interface HostRecord {
 
 export function hostRecord(known: Fields | null): HostRecord {
   const next = inTurn();
-  /** For a host that gives back no copy, but an object of its own. */
+  /** What was read last, for a host that gives back an object of its own in place of a copy. */
   let last: Read = { known, isNothing: known !== null };
 
   return {
-    // After the changes that are on their way: a switch that is tapped twice ends where it was.
+    // Reading waits for writes that are on their way: a switch that is tapped twice ends where it was.
     get: (read) =>
       next(async () => {
         const record = await read();

@@ -1,4 +1,4 @@
-/** Notes in the user's history, such as that texts were read: devices that sign in later hear of no older receipts. */
+/** Writes notes into the user's history, such as which texts were read. Devices that sign in later get them from there. */
 import { createTurns } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { keepNewest } from '../../util/newest.ts';
@@ -7,7 +7,7 @@ import { sameNoteId } from './same-note.ts';
 import type { OwnDeviceSync } from './types.ts';
 
 const MAX_REMEMBERED = 500;
-/** On a slow line all of them at once would hold up the texts. */
+/** The most notes that are sent at once: on a slow line more would hold up the user's texts. */
 const NOTES = { places: 4 };
 
 export function notes(c: Client): Pick<OwnDeviceSync, 'note' | 'copyReceipt'> {

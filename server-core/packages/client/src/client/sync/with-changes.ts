@@ -7,13 +7,13 @@ const isSame = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonic
 /** A list's entries by their id or content; null when two of them can't be told apart. */
 function byName(list: unknown): Fields | null {
   if (!Array.isArray(list)) return null;
-  // The sign keeps names that look like numbers in their order.
+  // The sign keeps entries in their order, also where a name looks like a number.
   const named = list.map((entry) => [`#${nonEmpty(fieldsOf(entry).id) ?? canonicalJson(entry)}`, entry]);
   const entries: Fields = Object.fromEntries(named);
   return Object.keys(entries).length === list.length ? entries : null;
 }
 
-/** `stored` with what differs between `before` and `after`: whatever only the other device has changed stays. */
+/** Gives `stored` with what differs between `before` and `after`. What only another device has changed stays. */
 export function withChanges(stored: unknown, before: unknown, after: unknown): unknown {
   if (isSame(before, after)) return stored;
   if (isSame(before, stored)) return after;

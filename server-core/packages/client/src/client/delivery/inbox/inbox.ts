@@ -1,4 +1,4 @@
-/** Reads the inbox, the second road of everything that arrives, into the same pipeline as the live link. */
+/** Reads the inbox. All that the live link did not bring comes this way, and is handled alike. */
 import { errorMessage, joined, within } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto';
 import { listOf, type QueueKind } from '@tarvesk/wire';
@@ -30,7 +30,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     if (rows.length >= LOGGED_ROWS) c._log(composition(processed, c.userId));
   }
 
-  /** What fails on one item fails each time: it counts as taken, or it would keep all that comes after it from being read. */
+  /** An item that fails once would fail each time. It counts as taken, or nothing behind it would ever be read. */
   function take<Taken>(item: { seq: number } | { qkind: QueueKind; qid: number }, job: () => Taken) {
     try {
       return job();
@@ -52,7 +52,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
       processed.push({ envelope: row.envelope, item });
       if (processed.length % ROWS_PER_TURN === 0) await keepPace();
     }
-    // Rows that are no envelopes must not bring the same page again.
+    // A page may end with rows that are no envelopes: without this step it would be asked for again and again.
     c.delivery.position.advance(page.end);
     if (page.end > 0) c.delivery.track({ seq: page.end });
     logPage(page, processed);
@@ -61,7 +61,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
 
   function takeQueued({ kind, qid, event, edit }: Queued): void {
     if (edit) c.delivery.takeEdit(edit, qid);
-    // Confirmed all the same, or it would come for ever.
+    // A malformed record is confirmed like any other, or the homeserver would send it for ever.
     else if (!event) c.delivery.track({ qkind: kind, qid });
     if (!event) return;
     const { seq } = event;
@@ -87,14 +87,14 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   /** False when this page was the last one. */
   async function drainPage(): Promise<boolean> {
     const page = await pages.page(c.cursor);
-    // Not waited for: a sender's homeserver may be silent.
+    // Nobody waits for the answer: the sender's homeserver may be silent.
     void pages.learnSenders([...page.rows, ...page.ahead]);
-    // A live message must not overtake what is still to come.
+    // A live message must not overtake those that are still in the inbox.
     if (page.more) c.delivery.gaps.open('feed');
     if (!(await takeRows(page))) return false;
     const isWhole = await takeQueues(page);
     if (!page.more) c.delivery.gaps.close('feed', page.mark);
-    // Until then the next reply brings the same items.
+    // The next reply brings the same items again until these are confirmed.
     if (!isWhole && !page.more) await c.delivery.commits.saved();
     return page.more;
   }
@@ -102,7 +102,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   return {
     async receive() {
       const page = await pages.page(c.cursor);
-      // Without a live link nothing brings late what had to wait.
+      // A host that reads the inbox by itself may have no live link, which would show such messages later.
       await within(LEARNING_MS, pages.learnSenders(page.rows));
       const known = new Set<string | null>();
       const processed: Processed[] = [];
@@ -131,23 +131,23 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         }),
       );
       const events = [...processed.map(({ item }) => item), ...queued];
-      // The edits of a deleted message come behind its deletion.
+      // A reply lists deletions before edits: those of a deleted message are still in it.
       for (const event of events) if (!event._ignore && c.delivery.isGone(event)) event._ignore = true;
       return events;
     },
 
     delivery: {
       drain: joined(async () => {
-        // Confirmed without a host that takes it, a message would be shown to nobody.
+        // Without a host that listens, messages would be confirmed and shown to nobody.
         if (!c.link.onEvent || c.link.connection.isOver) return;
         next.stop();
         let pauseMs = FAILED_MS;
         try {
-          // The network may come back here first, and the first page would begin years ago.
+          // A new login whose connect got no answer begins here: it would read the account's whole past.
           if (c.delivery.position.isFreshLogin) await c.link.prepareLogin();
           pauseMs = (await drainPage()) ? 0 : RETRY_MS;
         } catch {
-          // The network: the polls go on in any case.
+          // The line is down. The polls ask again.
         }
         if (c.delivery.gaps.hasAny && !c.link.connection.isOver)
           next.set(pauseMs, () => c.delivery.drain(), { keepAlive: true });

@@ -7,12 +7,12 @@ import { SPENT_MAX, spentKeys } from '../storing/spent-keys.ts';
 export const ROWS_PER_TURN = 25;
 /** Rows between two commits. One batch may be with the host while the next is read: fewer than the saved seen keys. */
 const BATCH_ROWS = 900;
-/** Receipts are held back until the catch-up ends, but not for a backlog without bound. */
+/** Senders are told "received" at the end of the backlog, and in a very long one after this many batches. */
 const BATCHES_PER_RECEIPTS = 10;
 const STORAGE_RETRY_MS = 2000;
 const WAITING_MS = 250;
 
-/** To be waited for after every `ROWS_PER_TURN` rows. */
+/** The reader waits for this function after every `ROWS_PER_TURN` rows. */
 export function backlogPace(c: Client): () => Promise<void> {
   let batchEnd = 0;
   let batches = 0;
@@ -33,8 +33,8 @@ export function backlogPace(c: Client): () => Promise<void> {
     }
     storing = store();
     if (++batches % BATCHES_PER_RECEIPTS === 0) c.messages.flushConfirmations();
-    // An envelope that does not open yet holds the acknowledgement. Too far ahead of it, rows that the homeserver
-    // repeats after a crash would no longer be known as seen.
+    // A message that doesn't open yet keeps all behind it unconfirmed, and after a crash the homeserver would send that again.
+    // What is more than the device remembers as seen would be shown twice.
     while (!c.link.connection.isOver && c.delivery.undecrypted.size > 0 && (c.ackSeq ?? 0) < batchEnd)
       await sleep(WAITING_MS);
     batchEnd = c.cursor;

@@ -8,26 +8,29 @@ import { emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
 const RETRY_MS = 2000;
 /** Nobody waits longer for the host's storage. */
 const SAVING_MS = 5000;
-/** The host gets as much at once as it takes within this time: it may work on all together, or on one after another. */
+/**
+ * The host gets as many events at once as it takes within this time. Some hosts work on all together, others on one after
+ * another.
+ */
 const PORTION_MS = 4000;
 const PORTION_MIN = 25;
 const PORTION_MAX = 200;
-/** A state write serializes and encrypts everything, so a backlog is gathered for longer. */
+/** Each write of the state serializes and encrypts all of it, so a backlog is gathered for longer. */
 const BACKLOG_DELAY_MS = 1200;
 
 export interface Commits {
   /** What was processed since the last commit began. */
   readonly pending: Readonly<PendingBatch> | null;
-  /** The one that runs now. */
+  /** The commit that runs now. */
   readonly running: Promise<boolean> | null;
   /** Returns once the host has saved the state as it is now, or has not for a while. */
   saved(): Promise<void>;
   /**
-   * Lets nobody read far ahead of the host: returns once it has taken enough, or has not for a while. What it has not come to when
-   * the app is closed comes once more, and would be the same each time.
+   * Returns once the host has taken enough events, or has not for a while. Were the inbox read far ahead of a slow host, an app
+   * that is closed soon would start at the same place each time.
    */
   taken(): Promise<void>;
-  /** Takes what is processed now; begins a batch when there is none. */
+  /** The batch that the present items belong to. */
   batch(): PendingBatch;
 }
 
@@ -41,10 +44,10 @@ export function committing(c: Client) {
   let pending: PendingBatch | null = null;
   const timer = alarm();
   let running: Promise<boolean> | null = null;
-  /** Events that the host answers later: how many it has got since it was waited for, and how many it may get. */
+  /** Events on which the host still works: how many it got since it was last waited for, and how many it may get. */
   let given = 0;
   let portion = PORTION_MIN;
-  /** Between two commits. A timer, since a clock that is set back would make hours of it. */
+  /** The pause between two commits. By a timer: after a clock was set back, a comparison of times would make hours of it. */
   const rest = alarm();
   let askedMeanwhile = false;
 
@@ -102,7 +105,7 @@ export function committing(c: Client) {
         async saved() {
           const { promise, resolve } = Promise.withResolvers<void>();
           batch().saved.push(resolve);
-          // A commit that runs has read the state already.
+          // A running commit has read the state already: the next one saves what is new.
           const next = running ?? Promise.resolve(true);
           void next.then(() => c.commit({ force: true }));
           await Promise.race([promise, pause(SAVING_MS)]);
@@ -118,7 +121,7 @@ export function committing(c: Client) {
 
       track({ seq = 0, qkind, qid = 0, p, stored }) {
         const current = batch();
-        // What came ahead of others, or has waited for its key since, does not acknowledge them.
+        // An item that came ahead of others must not confirm them, nor one that had waited for its key.
         current.seq = Math.max(current.seq, Math.min(seq, c.cursor));
         if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
         if (isPromise(p)) {

@@ -6,9 +6,9 @@ import { makeRoom } from '../../state/people.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
-/** Without any result. */
+/** The longest silence of a host that works on events. */
 const RESULTS_MS = 20_000;
-/** A browser may forget a write while the page sleeps: nothing would be stored any more until it is closed. */
+/** A browser may forget a write while its page sleeps. Without this end nothing would be stored until the page is closed. */
 const WRITE_MS = 60_000;
 
 /** False when it has not ended in time. */
@@ -20,23 +20,23 @@ async function written(write: unknown): Promise<void> {
     throw new AppError('хост не говорит, сохранил ли он', { code: 'not-stored' });
 }
 
-/** Each once, also when the rest of the batch has to be stored again. */
+/** Calls each function once. A batch that fails is stored again, and they must not run twice. */
 function callAll(waiting: (() => unknown)[]): void {
   for (const done of waiting.splice(0)) done();
 }
 
-/** Fails when the host's storage does: nothing of the batch counts as stored then. */
+/** Fails together with the host's storage. Nothing of the batch counts as stored then. */
 export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   async function hostResults({ ps, late }: PendingBatch): Promise<void> {
     let settled = 0;
     const all = Promise.all(ps.map((result) => result.then(() => settled++)));
-    // A slow one has long to do with a backlog: only of one that gets no further nothing more will come.
+    // A slow host may need minutes for a backlog. It is given up only when no further event was taken for a while.
     for (let before = -1; settled > before; ) {
       before = settled;
       if (await endsWithin(RESULTS_MS, all)) return;
     }
     late.reject(new AppError('нет ответа', { code: 'timeout' }));
-    // The state that is written next holds them.
+    // The saved state keeps the events that the host has not taken.
     await nextTurn();
   }
 
@@ -54,7 +54,7 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   }
 
   return async (batch) => {
-    // Taken now: an item that is let go meanwhile reaches the host's storage with the next batch only.
+    // The ceiling of this moment counts: the text of a message that opens meanwhile is stored with the next batch only.
     const ceiling = ceilings(c.delivery.undecrypted.values());
     await hostResults(batch);
     makeRoom(c);

@@ -6,15 +6,18 @@ import type { Undecrypted } from '../types.ts';
 export interface PendingBatch {
   seq: number;
   q: Partial<Record<QueueKind, number>>;
-  /** Settle once the host has applied the events. */
+  /** The host's results: each settles once the host has applied the event. */
   ps: Promise<unknown>[];
-  /** Rejected when the host gets no further with them. */
+  /** Rejected when the host takes no further event of the batch. */
   late: PromiseWithResolvers<never>;
-  /** Messages whose key opens them only once. */
+  /** How many messages were opened whose key opens nothing twice. */
   spent: number;
-  /** To call once the host has stored the texts of the batch. Each returns the way back. */
+  /**
+   * To be called once the host has stored the texts of the batch. Each returns how to undo it, should the write of the state
+   * fail.
+   */
   stored: (() => (() => unknown) | undefined)[];
-  /** To call once the state is saved as well. */
+  /** To be called once the state is saved as well. */
   saved: (() => unknown)[];
 }
 
@@ -55,7 +58,7 @@ export function emptyBatch(): PendingBatch {
   return { seq: 0, q: {}, ps: [], late, spent: 0, stored: [], saved: [] };
 }
 
-/** A batch that the host could not store, joined to what has come since. Its host results are already in. */
+/** Joins a batch that the host could not store to what has come since. The host has answered all events of the first. */
 export const mergeBatches = (failed: PendingBatch, newer: PendingBatch): PendingBatch => ({
   ...newer,
   ...highest(failed, newer),

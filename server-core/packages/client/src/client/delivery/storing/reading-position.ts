@@ -33,7 +33,7 @@ export interface ReadingPosition {
   readonly isFreshLogin: boolean;
   /** A fresh login goes on from the head of the feed. The head is saved once the host has stored what comes with it. */
   startAt(head: number): void;
-  /** The account had it before this device signed in. */
+  /** The account had this message before this device signed in. */
   isOlderThanLogin(seq: number): boolean;
 
   /**
@@ -41,7 +41,10 @@ export interface ReadingPosition {
    * older copy. `told`: the queue ids that the reply answers. True when the feed has to be read again from the cursor.
    */
   compare(reply: Fields, told?: Positions['q']): boolean;
-  /** This device was set back, and its host has lost what it had sent itself up to there. */
+  /**
+   * Whether this device was restored from a copy that is older than this position: its host has lost the messages that it had
+   * sent itself.
+   */
   isRestored(seq: number): boolean;
 
   saved(): SavedPosition;
@@ -60,13 +63,15 @@ export const LEAP = 1_000_000;
 
 export function readingPosition(client: Client): PositionFields & { delivery: Pick<Delivery, 'position'> } {
   const c: Client & Own = client;
-  /** What the host has stored, also above an item that still waits: positions catch up once it is through. */
+  /**
+   * All that the host has stored, also behind a message that still waits. The confirmed position follows once that is through.
+   */
   let stored: Positions = { seq: 0, q: {} };
   let startsAtHead = true;
   let headAtLogin = 0;
   let restoredUpTo = 0;
 
-  /** All that comes now would count as read otherwise. */
+  /** Behind the end of the feed a position would have all new messages count as read. */
   function setFeedBack(end: number): void {
     c.cursor = end;
     if (c.ackSeq !== null) c.ackSeq = Math.min(c.ackSeq, end);
@@ -106,7 +111,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
       startsAtHead = false;
       headAtLogin = head;
       position.advance(head);
-      // Until then the connection starts at the cursor.
+      // Until the host has stored what comes with the head, `null` has the connection start at the cursor.
       if ((c.ackSeq ?? 0) < head) c.ackSeq = c.delivery.acknowledges() ? null : head;
     },
     isOlderThanLogin: (seq) => seq > 0 && seq <= headAtLogin,
@@ -118,7 +123,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
         const held = numberOr(fieldsOf(q)[kind], id);
         if (held < id) setQueueBack(kind, held);
       }
-      // What was deleted at the end of the feed had its positions all the same.
+      // The feed's last messages may be deleted, so what this device has confirmed counts as well.
       const end = Math.max(numberOr(head, c.cursor), confirmed);
       if (c.cursor <= end) return false;
       setFeedBack(confirmed || end);
@@ -126,10 +131,11 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     },
     isRestored: (seq) => seq <= restoredUpTo,
 
-    // While the host's storage decides what is acknowledged, rows above `ackSeq` must be read again after a crash.
+    // After a crash all must be read again that the host had not stored.
     saved() {
       const cursor = c.delivery.acknowledges() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor;
-      // Until its head is stored, too: else the next start would read the whole past of the account.
+      // A login stays a fresh one until the host has stored its first messages: else the next start would read the account's
+      // whole past.
       const isFresh = cursor === 0 && (startsAtHead || headAtLogin > 0);
       return { cursor, ackSeq: c.ackSeq, qack: c.qack, ...(isFresh && { freshLogin: true }) };
     },
