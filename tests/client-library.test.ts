@@ -137,6 +137,7 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   for (const { deviceId, current } of await phone.myDevices())
     if (!current) await phone.revokeDevice(deviceId);
   await alice.reads('signed out');
+  assert.equal(existsSync(join(project, 'alice-localhost.json')), false);
 });
 
 /** As the guide says. */
