@@ -1,4 +1,4 @@
-/** The server's long-term keys: other servers, cluster peers and the group registry know it by them. */
+/** The server's long-term keys. Other homeservers, cluster peers and the group registry know the server by them. */
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { AppError, errorMessage } from '@tarvesk/basics';
@@ -21,7 +21,7 @@ export interface ServerIdentity {
   readonly xPubHex: string;
 }
 
-/** In the order in which the file holds them. */
+/** The keys in the order in which the file holds them. */
 const MEMBERS = ['edPriv', 'edPub', 'xPriv', 'xPub'] as const;
 type IdentityFile = Record<(typeof MEMBERS)[number], string>;
 
@@ -46,13 +46,13 @@ function decode(file: IdentityFile): ServerIdentity {
     xPubHex: file.xPub,
   };
   const { edPriv, edPub, xPriv, xPub } = identity;
-  // One damaged digit would be seen by other servers only, which refuse what it signs.
+  // A server with one damaged digit in its key would start, and others would refuse all that it signs.
   if (Buffer.compare(ed25519Public(edPriv), edPub) !== 0 || Buffer.compare(x25519Public(xPriv), xPub) !== 0)
     throw new Error('открытый ключ не подходит к закрытому');
   return identity;
 }
 
-/** Whether the text of such a file still holds keys that belong together. */
+/** Whether the text of a file with keys is readable, and its keys belong together. */
 export function isIdentityText(text: string): boolean {
   try {
     return decode(JSON.parse(text) as IdentityFile).edPub.length > 0;
@@ -75,7 +75,10 @@ function createIdentityFile(path: string | null): IdentityFile {
   return file;
 }
 
-/** A damaged file stops the start: a new identity in its place would be a stranger to every peer. Null keeps none. */
+/**
+ * Loads the server's keys, or makes them at the first start. A damaged file stops the start: with new keys the server
+ * would be a stranger to all others. Without a path the keys are not kept.
+ */
 export function loadServerIdentity(path: string | null): ServerIdentity {
   try {
     return decode((path !== null && readIdentityFile(path)) || createIdentityFile(path));
@@ -84,7 +87,7 @@ export function loadServerIdentity(path: string | null): ServerIdentity {
   }
 }
 
-/** As the file holds it, for a backup. */
+/** The keys as their file holds them, for a backup. */
 export const identityText = (identity: ServerIdentity): string =>
   JSON.stringify(
     Object.fromEntries(MEMBERS.map((member) => [member, bytesToHex(identity[member])])),

@@ -1,4 +1,4 @@
-/** The rules that hold for the whole server: whose domain is ours, who is local, who administers. */
+/** Rules that hold for the whole server: which domains it serves, which users are its own, who administers it. */
 import type { IncomingMessage } from 'node:http';
 import { createClientIp } from '@tarvesk/service';
 import { asText, isUserId, LONGEST_ID } from '@tarvesk/wire';
@@ -14,17 +14,17 @@ export function createRules(
   store: Pick<Store, 'getAccount'>,
 ) {
   const served = new Set([cfg.domain, ...domains]);
-  /** By their whole names, as `namedAdmins` gives them. */
+  /** The configured administrators by their whole names, as `namedAdmins` gives them. */
   const adminSet = new Set(cfg.admins);
   const isOurDomain = (domain: unknown) => {
     const name = String(domain ?? '');
-    // A post asks this for every member of its room, and nearly all names are in lower case already.
+    // Nearly all names are in lower case already. A post in a large room asks this for thousands of members.
     return served.has(name) || served.has(name.toLowerCase());
   };
   const domainOf = (userId: unknown) => {
     const text = asText(userId);
     const colon = text.indexOf(':');
-    // Of a name of megabytes the outbox would hold the domain, and read it at each start.
+    // The outbox would keep a domain of megabytes, and read it at each start.
     return colon < 0 || text.length > LONGEST_ID || text.includes(':', colon + 1)
       ? undefined
       : text.slice(colon + 1);
@@ -36,9 +36,12 @@ export function createRules(
   const signInPage = URL.parse(cfg.oauthIssuer ?? '')?.hostname;
   return {
     domain: cfg.domain,
-    /** Makes the bots of its users in a chat. */
+    /** The bot with which users of this server make their own bots in a chat. */
     fatherBot: FATHER + cfg.domain,
-    /** Also that of a former domain. Every message asks, and hardly any is for it. */
+    /**
+     * Whether the user is this bot, also under a former domain of the server. Every message asks this, so the
+     * cheapest test comes first.
+     */
     isFatherBot: (userId: unknown): boolean =>
       asText(userId).startsWith(FATHER) && isOurDomain(domainOf(userId)),
     domains,
@@ -48,7 +51,10 @@ export function createRules(
     isOwnName: (name: string): boolean =>
       name === signInPage || [...served].some((domain) => `.${name}`.endsWith(`.${domain.toLowerCase()}`)),
     domainOf,
-    /** Null stands for a server that has not proven its name: nobody is known to be from there. */
+    /**
+     * Whether the homeserver of `domain` is the user's own. Null stands for a homeserver that has not proven its
+     * name: no user is known to be from there.
+     */
     isUserOf: (userId: unknown, domain: string | null): userId is string =>
       isUserId(userId) && domainOf(userId) === domain,
     isLocal: (userId: unknown): boolean => isOurDomain(domainOf(userId)),

@@ -15,7 +15,7 @@ const REASONS: Readonly<Record<string, string>> = {
   EACCES: 'нужны права на порты ниже 1024',
 };
 
-/** Completes once the ports are open; fails, with nothing left open, when the server cannot be built. */
+/** Resolves once the ports are open. When the server can't be built, it fails, and leaves nothing open. */
 export async function createServer(overrides: Overrides = {}) {
   const cfg = mergeConfig(overrides);
   const version = readVersion();
@@ -25,7 +25,7 @@ export async function createServer(overrides: Overrides = {}) {
   const log = (line: string) => print(`[homeserver ${domain}] ${line}`);
   const standalone = overrides.__standalone === true;
 
-  // Packets may come while later areas still start.
+  // Packets from dead-drop nodes may come while some areas are still starting. They wait until all run.
   const running = Promise.withResolvers<Service>();
   const take: Service['take'] = async (packet) => (await running.promise).take(packet);
 
@@ -48,7 +48,7 @@ export async function createServer(overrides: Overrides = {}) {
     log,
     skipped(port, { code = '', message }) {
       const reason = REASONS[code];
-      // Of the usual ports most are taken or need more rights; one that the operator chose is missed.
+      // Most of the usual ports are taken or need more rights. Only a port that the operator chose is missed.
       if (!reason) log(`порт :${port} пропущен: ${code || message}`);
       else if (!USUAL_PORTS.includes(port) || !isDeepStrictEqual(cfg.ports, USUAL_PORTS)) {
         log(`⚠ порт :${port} из настройки «ports» (TARVESK_PORTS) не открыт: ${reason}`);
@@ -74,9 +74,9 @@ export async function createServer(overrides: Overrides = {}) {
     storage: home.storage,
     serverIdentity: home.identity,
     cluster: home.cluster,
-    /** The second road to other homeservers; null while it is switched off. */
+    /** The road over dead-drop nodes to other homeservers. Null while it is switched off. */
     ddfed: home.ddfed,
-    /** The call relays of this process; null where they don't run. Their ports may become free later. */
+    /** The call relays of this process. Null where they don't run: their ports may become free later. */
     get relay() {
       return home.calls.own.relay;
     },
@@ -90,15 +90,17 @@ export async function createServer(overrides: Overrides = {}) {
     deliver: home.delivery.deliver,
     drainOutbox: home.federation.drainOutbox,
     drainScheduled: home.scheduled.drainScheduled,
-    /** Removes what has outlived its time, in short steps; resolves with what went. */
+    /** Removes messages and files that have outlived their time, in short steps. Resolves with the counts. */
     pruneAll: home.pruning.pruneAll,
-    /** Ends the accounts whose time has come. */
+    /** Ends the accounts whose grace period is over. */
     runAccountDeletions: home.accountEnd.runAccountDeletions,
-    /** Ends one account at once, as an administrator does; refuses for the last of these. */
+    /** Ends one account at once, as an administrator does. Refuses for the last administrator. */
     performAccountDeletion: (userId: string) => home.accountEnd.deleteNow(userId),
     /** One pass over everybody's digital legacy. */
     runLegacy: home.legacy.runLegacy,
-    /** Answers a post of another homeserver that came by another road, through the same checks. */
+    /**
+     * Answers a request of another homeserver that came over dead-drop nodes. It passes the same checks as any other.
+     */
     take,
     closeAll,
     /** Resolves when everything is closed and the last request has been answered. */
@@ -108,5 +110,5 @@ export async function createServer(overrides: Overrides = {}) {
 
 export type HomeserverHandle = Awaited<ReturnType<typeof createServer>>;
 
-// Not awaited: the entry imports this module.
+// Not awaited, since the entry imports this module.
 if (isMain(import.meta.url)) void import(new URL('main.js', import.meta.url).href);

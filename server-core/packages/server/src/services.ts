@@ -1,4 +1,4 @@
-/** What the homeserver's components offer each other, each under its own name; wired once in `runtime/components.ts`. */
+/** The homeserver's components, each under its own name. They are wired in `runtime/components.ts`. */
 import type { AccountEnd } from './account-end/index.ts';
 import type { Lockout } from './accounts/index.ts';
 import type { Intake } from './accounts/intake.ts';
@@ -41,7 +41,7 @@ export interface Services {
   readonly media: MediaAccess;
   readonly version: string;
   readonly now: () => number;
-  /** Whoever is at long work leaves the rest to the next start. */
+  /** True once the server is closing. Long work stops then, and goes on after the next start. */
   readonly isEnding: () => boolean;
   readonly log: (line: string) => void;
 }

@@ -1,4 +1,7 @@
-/** The road to other homeservers: their requests, the outbox, and the last notices of a server that ends. */
+/**
+ * The federation as an area: the routes for other homeservers, the outbox, and the last notices of a server that
+ * ends.
+ */
 import { within } from '@tarvesk/basics';
 import { federationRoutes } from '../http/federation/index.ts';
 import type { Area, Home } from '../runtime/home.ts';
@@ -15,7 +18,7 @@ export const federationArea = (home: Home): Area => {
   return {
     routes: federationRoutes(home),
     jobs: [{ name: 'исходящая федерация', everyMs: 20_000, run: federation.drainOutbox, firstAfterMs: 0 }],
-    // What others have not taken by now goes into the outbox, for which the store must still be open.
+    // Last notices that other homeservers have not taken by now go into the outbox, so the store must still be open.
     close: () => within(LAST_NOTICES_MS, lastNotices()),
   };
 };

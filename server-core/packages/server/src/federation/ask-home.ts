@@ -5,21 +5,21 @@ import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAnswer } from './types.ts';
 
 /**
- * A peer's answer as far as it may go on to a client; null when it may not. On 401 the client would end its session with
- * this server, which only repeats the answer.
+ * Another homeserver's answer, if it may go on to a client, else null. On status 401 the client would end its session
+ * with this server, which only passes the answer on.
  */
 export const forClients = (answer: PeerAnswer | null): PeerAnswer | null =>
   answer && (answer.status === 200 || (answer.status >= 400 && answer.status <= 599 && answer.status !== 401))
     ? answer
     : null;
 
-/** A request that makes this server ask. */
+/** The request of somebody for whom this server asks. */
 export interface HomeAsker {
   auth(): string | null;
   readonly address: string;
 }
 
-/** A guarded GET of a JSON document on another homeserver; null when no answer came. */
+/** Fetches a JSON document from another homeserver for one of this server's users. Null when no answer came. */
 export type FederationGet = (
   domain: string,
   path: string,
@@ -27,15 +27,15 @@ export type FederationGet = (
   user?: string,
 ) => Promise<PeerAnswer | null>;
 
-/** A client waits for it. */
+/** A client waits for the answer meanwhile. */
 const USUAL_MS = 10_000;
 
 interface HomeQuestion {
   timeoutMs?: number;
   query?: Readonly<Record<string, unknown>>;
   /**
-   * Who makes us ask: a user of this server, who has searches of his own for unknown servers, or somebody without a login,
-   * whose address may cause only so many questions at a time.
+   * The request that causes the question. A user of this server may search for unknown homeservers. Somebody without
+   * a login may cause only so many questions at a time, counted by the address.
    */
   asker?: HomeAsker;
 }

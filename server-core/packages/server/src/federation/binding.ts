@@ -1,4 +1,4 @@
-/** Which homeserver may speak for whom: the one that signs for its users, and the one that is asked to believe it. */
+/** Decides for whom another homeserver may speak: by its signature, or by asking it back. */
 import type { IncomingMessage } from 'node:http';
 import { fedHash } from '@tarvesk/network';
 import { isSuccess } from '@tarvesk/platform';
@@ -11,16 +11,22 @@ type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
 const CONFIRM_TIMEOUT_MS = 8000;
 const VERIFY = `${FEDERATION}verify?id=`;
-/** Without a user in `from` these requests would act on the recipient's copies of every chat. */
+/** Requests that need a user in `from`. Without one they would act on the recipient's copies of every chat. */
 const NEEDS_SENDER = /\/(?:conv-purge|delete-request)$/;
 
-/** The home of a room, also of one named by a link with a join token. Without a domain a room belongs to this server. */
+/**
+ * The domain of a room's home. The room may be named by a link with a join token. A room without a domain belongs to
+ * this server.
+ */
 export const roomDomainOf = (roomId: unknown, ownDomain: string): string =>
   String(roomId ?? '')
     .split(':')[1]
     ?.split('~')[0] || ownDomain;
 
-/** The served domain that a request speaks for: peers compare it with the user or the room it names. `as` may also be a domain. */
+/**
+ * The served domain that signs a request. Receivers compare it with the user or the room that the request names. `as`
+ * is a user or a domain.
+ */
 export const createActingDomain =
   ({ domain, domainOf, isOurDomain }: DomainRules) =>
   (body: Readonly<Fields>, as?: string): string => {
@@ -33,12 +39,12 @@ export const createActingDomain =
 interface BindingNeeds {
   rules: DomainRules & Pick<Rules, 'clientIp' | 'isUserOf'>;
   limited: CallerLimit;
-  /** Asks the named server whether it really sent a request. */
+  /** Asks the named homeserver whether it really sent a request. */
   ask: FederationGet;
 }
 
 export function createBinding({ rules, limited, ask }: BindingNeeds) {
-  /** The server that the request names, if that one confirms it. */
+  /** The homeserver that an unsigned request names, if that one confirms the request. */
   async function confirmedBySender(
     request: IncomingMessage,
     path: string,
@@ -51,7 +57,7 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
     if (!id || !origin || rules.isOurDomain(origin)) return null;
     const sender = body.from || body.requester;
     if (sender && !rules.isUserOf(sender, origin)) return null;
-    // An unsigned request names any server it likes, and asking a new one costs up to ten connections.
+    // Strangers can name any homeserver in an unsigned request, and asking a new one takes up to ten connections.
     const answer = await limited(rules.clientIp(request), () =>
       ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS),
     );
@@ -61,12 +67,18 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
   }
 
   return {
-    /** Whether the verified origin may speak for this user, or relays for the room it is home to. */
+    /**
+     * Whether the homeserver that signed speaks for this user, or is the home of this room. An `origin` of null has
+     * not signed, and passes.
+     */
     fedFromOk: (origin: string | null, from: unknown, roomId?: unknown): boolean =>
       origin === null ||
       rules.isUserOf(from, origin) ||
       (Boolean(roomId) && roomDomainOf(roomId, rules.domain) === origin),
-    /** The server of `from`, if a destructive request really comes from it: by its signature, else by asking back. */
+    /**
+     * The homeserver that a destructive request comes from, proven by its signature or by asking it back. Null
+     * without a proof.
+     */
     async fedVerified(
       request: IncomingMessage,
       path: string,

@@ -1,8 +1,11 @@
-/** Searches for other servers that requests without a login cause take turns: anybody can name any number of silent ones. */
+/**
+ * Lets strangers take turns when their requests make this server search for others. Anybody can name any number of
+ * silent ones.
+ */
 import { createTurns } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
-/** Each holds a request until it is answered. */
+/** A search holds the request that caused it until it is over. */
 const SEARCHES = { places: 200, isLong: true, maxWaiting: 1000 };
 
 export type CallerLimit = <T>(caller: string, work: () => Promise<T>) => Promise<T>;

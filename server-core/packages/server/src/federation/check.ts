@@ -1,4 +1,4 @@
-/** Checking a homeserver's signature: its form, its age, that it is new, and that its key made it. */
+/** Checks a homeserver's signature: its form, its age, that it is new, and that the homeserver's key made it. */
 import { errorMessage, MINUTE_MS } from '@tarvesk/basics';
 import { openRequest, type ServerRequest } from '@tarvesk/network';
 import { FEDERATION, fieldsOf } from '@tarvesk/wire';
@@ -9,12 +9,12 @@ import type { PeerKeys } from './peer-keys.ts';
 import { createSeenSignatures } from './seen-signatures.ts';
 
 const WINDOW_MS = 10 * 60_000;
-/** Packets may wait in dead drops for weeks. */
+/** Packets may wait on dead-drop nodes for weeks. */
 const DEADDROP_WINDOW_MS = 30 * 24 * 3_600_000;
 
 /**
- * Repeated they change nothing, or what they bring is known by its own id. Everything else counts once, whatever happens
- * in between: a restart, or the way through the dead drops, which is open to anybody for weeks.
+ * Requests that may come twice: the second one changes nothing, or the id of what it brings is known. All others are
+ * carried out once, also when they come again after a restart or through the dead drops.
  */
 const MAY_REPEAT: ReadonlySet<string> = new Set(
   [
@@ -33,7 +33,10 @@ function countsOnce({ path, body = {} }: ServerRequest): boolean {
   return !MAY_REPEAT.has([route, body.op ?? fieldsOf(body.ev).type].filter(Boolean).join(' '));
 }
 
-/** These refusals pass: clocks get set, keys get found, servers get updated. Anything else said with 403 stays. */
+/**
+ * Refusals after which a request is tried again: clocks get set, keys get found, servers get updated. Any other
+ * refusal with status 403 is final.
+ */
 export const SIGNATURE_REFUSALS = {
   missing: 'Нужна подпись сервера: обновите Tarvesk-сервер',
   malformed: 'неверная подпись сервера',
@@ -50,7 +53,7 @@ export interface ClaimedRequest extends ServerRequest {
   claim: unknown;
   /** The address from which the request came. */
   caller: string;
-  /** The request is a packet from the dead drops that this process posts to itself. */
+  /** The request was found on a dead-drop node, and this process posts it to itself. */
   viaDeaddrop?: boolean;
 }
 
@@ -59,7 +62,10 @@ export type CheckResult =
       ok: true;
       origin: string;
       signedAt: number;
-      /** To be called once it is answered. After a failure of ours the very same request may come again. */
+      /**
+       * Has to be called with the status of the answer. After a failure of this server the same request may come
+       * again.
+       */
       ended: (status: number) => void;
     }
   | { ok: false; code: 403 | 409 | 503; error: string };
@@ -78,7 +84,10 @@ const refused = (reason: keyof typeof SIGNATURE_REFUSALS): CheckResult => ({
   error: SIGNATURE_REFUSALS[reason],
 });
 const REPEATED: CheckResult = { ok: false, code: 409, error: REPEATED_REQUEST };
-/** A packet that is called a repeat is deleted everywhere, and the request that it repeats may still fail. */
+/**
+ * The answer to a packet whose request is still being carried out. A packet that is called a repeat is deleted
+ * everywhere, and the request may yet fail.
+ */
 const RUNNING: CheckResult = { ok: false, code: 503, error: STILL_RUNNING };
 
 export function createCheck({ rules, fedKeyOf, store, log, now }: CheckNeeds) {
@@ -95,7 +104,7 @@ export function createCheck({ rules, fedKeyOf, store, log, now }: CheckNeeds) {
     try {
       store._unawaited(() => store.rememberPackets([requestId(signature)]));
     } catch (error) {
-      // It is done, and its sender must hear so.
+      // The request is carried out, and its sender must hear so.
       log(`[federation] ⚠ запрос не отмечен как выполненный: ${errorMessage(error)}`);
     }
   }
@@ -103,12 +112,12 @@ export function createCheck({ rules, fedKeyOf, store, log, now }: CheckNeeds) {
   return async function fedCheck(request: ClaimedRequest): Promise<CheckResult> {
     const { claim, caller, viaDeaddrop } = request;
     const windowMs = viaDeaddrop ? DEADDROP_WINDOW_MS : WINDOW_MS;
-    // The sender addressed one of our domains, and nothing but the signature says which.
+    // A request may be addressed to any domain of this server. Only the signature tells to which.
     const opened = openRequest(claim, request, { audiences: rules.domains, windowMs, now: now() });
     if (typeof opened === 'string') return refused(opened);
     const { origin, signedAt, signature } = opened;
     if (rules.isOurDomain(origin)) return refused('malformed');
-    // Before anybody is asked for a key, and the body is hashed.
+    // Repeats are refused before the key is looked up and the body is hashed, which takes time.
     const before = repeated(signature, request);
     if (before) return before;
 

@@ -1,6 +1,7 @@
 /**
- * Whether another server stands at this one's address with the same keys: the one that was restored in its place, or the one
- * that this is a copy of. What either of them deletes on the drive, or takes from its mailboxes, is gone for both.
+ * Notices when another server runs with the same keys at this server's address: one of the two was restored from a
+ * backup of the other. Files that one deletes on the drive, and mail that it takes from the nodes, would be gone for
+ * both.
  */
 import { joined, within } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -12,10 +13,13 @@ import type { FederationStore } from '../store/index.ts';
 import type { FederationGet } from './ask-home.ts';
 
 const TIMEOUT_MS = 8000;
-/** The address may have to be looked for first. */
+/** The server may first have to find out where its own address leads. */
 const PATIENCE_MS = 20_000;
 const FRESH_MS = 60_000;
-/** Mail waits a week on the nodes. A server that took over from one that is off, and can't reach itself, must get it. */
+/**
+ * After a day without a proof the other server counts as off. Then this one takes the mail, which waits on the nodes
+ * for a week.
+ */
 const BELIEVED_MS = 24 * 3_600_000;
 
 const QUESTION = /^self-[0-9a-f]{24}$/;
@@ -40,16 +44,17 @@ export function createDoubleCheck({
 }: DoubleNeeds) {
   let [isDouble, provenAt, askedAt] = [false, 0, Number.NEGATIVE_INFINITY];
 
-  /** Asks for something that only this server's database holds. */
+  /** Asks the server at the own address for a note that only this server's database holds. */
   const look = joined(async () => {
     const id = `self-${randomHex(12)}`;
     store.fedPendingPut(id, '', '');
     const answer = await ask(cfg.domain, `${FEDERATION}verify?id=${id}`, TIMEOUT_MS);
     askedAt = now();
     const { ok, proof } = fieldsOf(answer?.status === 200 ? answer.data : undefined);
-    // Silence, or a web site, says nothing: the other one may only be restarting.
+    // Without a clear answer nothing changes: the other server may only be restarting.
     if (typeof ok !== 'boolean') return;
-    // A neighbour behind the same address, or whoever blocks the way to us, doesn't have our key.
+    // Something else may answer at the address, such as a neighbour behind the same router. It doesn't have this
+    // server's key.
     const isOther = !ok && isSignedText(edPubHex, String(proof), proofText(id));
     if (isOther && !isDouble) {
       log(
@@ -60,14 +65,20 @@ export function createDoubleCheck({
   });
 
   return {
-    /** True while another server with this one's keys stands at its address; after `patienceMs` by what is known so far. */
+    /**
+     * True while another server with the same keys stands at this one's address. After `patienceMs` the last answer
+     * counts.
+     */
     async isDouble(patienceMs = PATIENCE_MS): Promise<boolean> {
-      // The nodes of a cluster answer for each other.
+      // The nodes of a cluster share an address, and answer for each other.
       if (cfg.cluster?.enabled) return false;
       if (Math.abs(now() - askedAt) >= FRESH_MS) await within(patienceMs, look());
       return isDouble && Math.abs(now() - provenAt) < BELIEVED_MS;
     },
-    /** Shows a server that asks for itself at this address that its keys are here too. Nothing for other questions. */
+    /**
+     * Proves to a server that asks for itself at this address that its keys are here too. Undefined for other
+     * questions.
+     */
     proofFor: (id: string): string | undefined =>
       QUESTION.test(id) ? signText(edPriv, proofText(id)) : undefined,
   };

@@ -1,15 +1,15 @@
-/** Places for files that are fetched from other homeservers, so that no user and no origin stands in others' way. */
+/** Shares out the places for files that are fetched from other homeservers. No user and no origin can take them all. */
 import { AppError, senderOf } from '@tarvesk/basics';
 
 const MAX_FETCHES = 200;
 const CHECK_MS = 60_000;
-/** What a file must gain from one look to the next. Slower ones would take days, and a place all the time. */
+/** A file has to gain so many bytes from one look to the next. A slower one would keep its place for days. */
 const LEAST_BYTES = 64 * 1024;
 
 export interface Fetch {
   readonly userId: string;
   readonly origin: string;
-  /** Received so far; undefined before the origin has answered, which has a limit of its own. */
+  /** The bytes received so far. Undefined until the origin has answered. */
   bytes(): number | undefined;
   isRead(): boolean;
   end(reason: AppError): void;
@@ -43,7 +43,7 @@ export function createFetchPlaces() {
     place.fetch.end(ended(why));
   }
 
-  /** Takes the place that has gained least from whoever has the most. */
+  /** Ends the slowest fetch of the user, or of the origin, with the most places. */
   function makeRoom(newcomer: Fetch): void {
     for (const sharerOf of [userOf, domainOf]) {
       const groups = Map.groupBy(held, ({ fetch }) => sharerOf(fetch));
@@ -75,7 +75,10 @@ export function createFetchPlaces() {
 
   return {
     look,
-    /** Returns what gives the place back. Refuses when nobody has more places than this user and this origin. */
+    /**
+     * Takes a place, and returns the function that gives it back. Refuses when all are taken and nobody has more than
+     * this user and this origin.
+     */
     take(fetch: Fetch): () => void {
       if (held.size >= MAX_FETCHES) makeRoom(fetch);
       const place = { fetch, seen: undefined, wasRead: true };

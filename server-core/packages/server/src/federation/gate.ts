@@ -1,4 +1,4 @@
-/** What every post from another homeserver passes before a route sees it. */
+/** The gate that every post from another homeserver passes before a route sees it. */
 import type { IncomingMessage } from 'node:http';
 import { errorMessage } from '@tarvesk/basics';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
@@ -9,12 +9,9 @@ import type { GateResult } from './types.ts';
 
 const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));
 
-/** Bodies of bytes, signed in a header. */
+/** Requests whose body is bytes. They are signed in a header. */
 const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin');
-/**
- * Older servers do not sign these, but confirm them when asked back: whoever overhears such a request can repeat it for two
- * days.
- */
+/** Destructive requests that older homeservers don't sign. These homeservers confirm them when they are asked back. */
 export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-retention');
 
 const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.missing };
@@ -34,7 +31,8 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
     viaDeaddrop: boolean,
   ): Promise<GateResult> {
     if (isFields(claim)) {
-      // Packets have no address, so each server that signs them is a caller by itself.
+      // A packet from a dead-drop node has no address. Each homeserver that signs packets counts as a caller by
+      // itself.
       const caller = viaDeaddrop ? `deaddrop ${claim.o}` : address;
       const result = await fedCheck({ claim, path, body, caller, viaDeaddrop });
       return result.ok ? { ...result, body, sent: { at: result.signedAt, isLate: viaDeaddrop } } : result;
@@ -43,7 +41,7 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
   }
 
   return {
-    /** Marks this process's own re-posts of packets that came through the dead drops. */
+    /** The mark by which this process knows the packets from dead-drop nodes that it posts to itself. */
     ddSecret,
     async fedGate(
       request: IncomingMessage,
@@ -52,7 +50,7 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
     ): Promise<GateResult> {
       const caller = rules.clientIp(request);
       if (FED_MEDIA.has(path)) {
-        // The signature covers the query as it was sent, which a parsed URL may write differently.
+        // The signature covers the query as it was sent. A parsed URL may write it differently.
         const query = /\?.*$/.exec(request.url ?? '')?.[0] ?? '';
         const claim = request.headers['x-tarvesk-fed'];
         return claim ? fedCheck({ claim, path: path + query, caller }) : UNSIGNED;

@@ -43,7 +43,7 @@ interface FederationNeeds extends Pick<Services, 'cfg' | 'rules' | 'storage' | '
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
   dlvNotify: Delivery['dlvNotify'];
-  /** The road for servers that can't be reached directly; null where there is none. */
+  /** The dead drops, by which homeservers are reached that don't answer directly. Null where they are switched off. */
   deadDrops?: () => DeadDrops | null;
   lookup?: HostLookup;
   /** How long a peer may be silent before senders are told. */
@@ -98,7 +98,7 @@ export function createFederation(needs: FederationNeeds) {
     ...createMediaPull(shared),
     ...createMediaSigning(needs.identity, needs.now),
     resolveBaseUrl: peers.resolveBaseUrl,
-    /** The long-term keys of a homeserver, for packets sealed to it. */
+    /** The long-term keys of a homeserver, for packets that are sealed to it. */
     resolvePubkeys: keys.resolvePubkeys,
     /** The ports on which other homeservers are looked for, in order. */
     fedPorts: peers.fedPorts,

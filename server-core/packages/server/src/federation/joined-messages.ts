@@ -1,6 +1,6 @@
 /**
- * Messages that leave for one homeserver in the same turn of the event loop share a request: each would cost an
- * exchange, a signature here and a check there. What becomes of one changes nothing for the others.
+ * Joins messages that leave for one homeserver in the same turn of the event loop into one request. Each alone would
+ * cost an exchange, a signature here and a check there. If one of them is refused, the others still arrive.
  */
 import type { BoundedMap } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
@@ -9,9 +9,9 @@ import { asText, type Fields, fieldsOf, homeOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type Attempt, type Outcome, POST_TIMEOUT_MS, SEND, SEND_MANY, VERDICT } from './attempt.ts';
 
-/** Their receiver stores them in one piece. */
+/** So many messages share a request at most. Their receiver stores them in one transaction. */
 export const MAX_JOINED = 64;
-/** Larger bodies wait in their receiver's line for heavy ones. */
+/** A larger body would wait at its receiver until other large ones are read. */
 const MAX_BYTES = 60 * 1024;
 
 interface Leaving {
@@ -32,14 +32,17 @@ export function createJoinedMessages(
 ): (domain: string, envelope: Fields, alone: () => Promise<Outcome>) => Promise<Outcome> {
   const batches = new Map<string, Batch>();
 
-  /** The outcomes in the order of the messages; null when each has to go by itself. */
+  /**
+   * Sends the messages in one request, and gives their outcomes in the same order. Null when each has to go by
+   * itself.
+   */
   async function send(
     domain: string,
     speaker: string,
     messages: readonly Leaving[],
   ): Promise<Outcome[] | null> {
     const envelopes = messages.map(({ envelope }) => envelope);
-    // Signed and sent are the same bytes.
+    // The bytes that are signed are sent as they are, and made only once.
     shareCanonicalBytes(envelopes);
     const signed = sign(domain, SEND_MANY, { envelopes }, speaker);
     try {
@@ -49,7 +52,7 @@ export function createJoinedMessages(
       if (isSuccess(status) && Array.isArray(results))
         return messages.map((_message, index) => {
           const answer = fieldsOf(results[index]);
-          // One that was left out has no status, and is tried again.
+          // A message without a result has no status here, and is tried again.
           return outcomeOf(domain, SEND, { status: Number(answer.status), data: fieldsOf(answer.data) });
         });
       if (status === 404) lacking.set(domain + SEND_MANY, true);
@@ -64,14 +67,15 @@ export function createJoinedMessages(
     const key = `${domain} ${speaker}`;
     if (batches.get(key) === batch) batches.delete(key);
     const { messages } = batch;
-    // What can't be signed fails alone.
+    // If the request can't be signed, each message goes by itself, and only the faulty one fails.
     const outcomes = messages.length > 1 ? await send(domain, speaker, messages).catch(() => null) : null;
     for (const [index, { alone, done }] of messages.entries()) done(outcomes?.[index] ?? alone());
   }
 
   return (domain, envelope, alone) => {
     const speaker = homeOf(asText(envelope.roomId || envelope.from));
-    // Its receiver asks the home of any other room whether the sender is in: neighbours would wait for that.
+    // For a room that lives elsewhere the receiver asks its home whether the sender is a member. The other messages
+    // would wait for that.
     if (!isOurDomain(speaker) || lacking.has(domain + SEND_MANY)) return alone();
     const bytes = Buffer.byteLength(JSON.stringify(envelope));
     const key = `${domain} ${speaker}`;

@@ -1,4 +1,4 @@
-/** Copies media ahead of need to the homeservers of recipients, where they load at local speed. */
+/** Copies files ahead to the homeservers of their recipients, where they load at local speed. */
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, errorMessage, joinedByName } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
@@ -10,13 +10,16 @@ import type { PeerAddress } from './peer-address.ts';
 import type { Signing } from './signing.ts';
 import type { WaitingList } from './waiting-list.ts';
 
-/** Small pieces let the progress of a photo be seen; with large ones a film does not wait for every answer. */
+/**
+ * A photo is sent in small pieces, so that its progress can be seen. A film is sent in large ones, as each waits for
+ * an answer.
+ */
 const PIECE = 64 * 1024;
 const FILM_PIECE = 1024 * 1024;
 const FILM = 8 * 1024 * 1024;
 const STEP_MS = 120_000;
 const FORGET_MS = 60_000;
-/** Beyond these a new copy waits for the outbox. */
+/** So many copies run at once. Further ones wait in the outbox. */
 const MAX_PUSHES = 50;
 const RETRY_MS = { first: 20_000, longest: 3_600_000 };
 
@@ -24,15 +27,15 @@ export interface PushProgress {
   sent: number;
   total: number;
   done: boolean;
-  /** Set once it is done. */
+  /** Set once the copy is done. */
   ok?: boolean;
 }
 
-/** "gone": the file was deleted here, or the chat for which it was to go there. */
+/** What came of a copy. "gone": the file was deleted, or the chat for which the other homeserver was to get it. */
 type PushResult = 'sent' | 'gone' | 'failed';
 interface Recipient {
   readonly target: string;
-  /** The user whose domain signs; without one it is the server's first. */
+  /** The user in whose domain's name the requests are signed. Without one it is the server's first domain. */
   readonly as: string | undefined;
 }
 
@@ -52,11 +55,11 @@ interface PushNeeds {
 
 export function createMediaPush(needs: PushNeeds) {
   const { storage, media, peers, signFedHeader, rules, store, list, now, log } = needs;
-  /** One for a blob and a target: the pieces of two would mix at the receiver. */
+  /** The copies that run, by homeserver and file. The pieces of two copies of one file would mix at their receiver. */
   const pushes = new Map<string, Promise<PushResult>>();
   const progress = new Map<string, PushProgress>();
   const retryOnce = joinedByName<void>();
-  /** By the id of the waiting item. */
+  /** When each waiting copy was last tried, by the id of its item in the outbox. */
   const triedAt = new Map<string, number>();
 
   const report = (target: string, error: unknown): void =>
@@ -85,7 +88,7 @@ export function createMediaPush(needs: PushNeeds) {
     return fieldsOf(data);
   }
 
-  /** False when the file was deleted meanwhile. */
+  /** Sends the file in pieces. False when the file was deleted meanwhile. */
   async function sendPieces(
     target: Recipient,
     id: string,
@@ -108,7 +111,10 @@ export function createMediaPush(needs: PushNeeds) {
     return true;
   }
 
-  /** Gives the hash of the whole file; null when it was deleted meanwhile. It may be there for another chat. */
+  /**
+   * Sends the file unless the other homeserver has it already, and gives its hash. Null when the file was deleted
+   * meanwhile.
+   */
   async function sendFile(target: Recipient, id: string, blob: MediaReader, onProgress: OnProgress) {
     const sum = createHash('sha256');
     const { already } = await step(target, 'init', { id, total: blob.bytes });
@@ -116,7 +122,10 @@ export function createMediaPush(needs: PushNeeds) {
     return isThere ? sum.digest('hex') : null;
   }
 
-  /** Ends with the last chat told: the file may be sent to another one meanwhile. */
+  /**
+   * Tells the other homeserver to which chats the file belongs. The file may be sent to another chat meanwhile, so
+   * this is repeated until all are told.
+   */
   async function finish(target: Recipient, id: string, sha256: string): Promise<PushResult> {
     for (let told = ''; ; ) {
       const meta = storage.metaOf(id);
@@ -140,19 +149,19 @@ export function createMediaPush(needs: PushNeeds) {
   }
 
   async function transfer(domain: string, id: string, onProgress: OnProgress): Promise<PushResult> {
-    // Anybody can name any number of servers, and each transfer holds the file open.
+    // Users can name any number of homeservers that don't exist, and each transfer holds the file open.
     if (!(await peers.isFound(domain))) throw new AppError('сервер не найден');
     const chats = media.chatsFor(id, domain);
     const blob = chats && (await media.open(id));
     if (!blob) return 'gone';
-    // Its reader there asks for it by the domain of the user who sent it.
+    // The recipient will ask for the file by the domain of the user who sent it, so that domain signs.
     const users = chats.flatMap(({ dm }) => dm ?? []);
     const target = { target: domain, as: users.find(rules.isLocal) };
     try {
       const sha256 = await sendFile(target, id, blob, onProgress).finally(() => blob.close());
       return sha256 === null ? 'gone' : await finish(target, id, sha256);
     } catch (error) {
-      // Deleted there, by somebody who may have deleted it everywhere.
+      // Somebody has deleted the file at the other homeserver, and maybe everywhere.
       if (error instanceof AppError && error.status === 410) return 'gone';
       throw error;
     }
@@ -199,19 +208,19 @@ export function createMediaPush(needs: PushNeeds) {
   return {
     pushProgress: (id: string): PushProgress | undefined => progress.get(id),
 
-    /** Copies the file in the background. What fails is tried again, also after a restart. */
+    /** Copies the file in the background. A copy that fails is tried again, also after a restart. */
     startPush(target: string, mediaId: string): void {
       if (rules.isOurDomain(target) || !storage.has(mediaId)) return;
       if (pushes.has(`${target} ${mediaId}`)) return;
       const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;
-      // Written before the end is known: a restart in between must not lose the copy.
+      // The copy is in the outbox before its end is known, so that a restart doesn't lose it.
       const settled = sending?.then((result) => result !== 'failed');
-      // Films that are long on their way say nothing of how fast the server takes messages.
+      // A film may be on its way for hours. That says nothing of how fast the homeserver takes messages.
       const added = list.add({ kind: 'media', mediaId, domain: target }, settled, false);
       added.catch((error) => report(target, error));
     },
 
-    /** One after the other for each homeserver, beside its messages and not before them. */
+    /** Tries the waiting copies again, beside the messages. Each homeserver gets one at a time. */
     retryPushes(items: readonly MediaItem[]): void {
       const waiting = new Set(items.map(({ id }) => id));
       for (const id of triedAt.keys()) if (!waiting.has(id)) triedAt.delete(id);

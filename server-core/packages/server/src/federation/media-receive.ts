@@ -1,4 +1,4 @@
-/** Media that other homeservers send ahead of need, piece by piece. */
+/** Takes files that other homeservers send ahead of need, piece by piece. */
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { isFields, listOf, parseJson } from '@tarvesk/wire';
@@ -6,10 +6,13 @@ import { foreignId, type Pieces, type StorageManager, serverOwner } from '../sto
 
 /** A copy without a new piece for so long has ended unfinished. */
 const IDLE_MS = 3_600_000;
-/** Of one server, which sends 50 at once: whoever begins more pushes out only his own. */
+/**
+ * So many unfinished copies are kept of one homeserver, which sends 50 at once. A homeserver that begins more pushes
+ * out its own.
+ */
 const MAX_COPIES = 100;
 const MAX_SERVERS = 1000;
-/** Few files are sent to several chats. */
+/** A copy can name so many chats. Few files are sent to several. */
 const MAX_CHATS = 20;
 
 export interface ReceiveProgress {
@@ -19,7 +22,7 @@ export interface ReceiveProgress {
 
 interface Copy {
   readonly total: number;
-  /** Of all its pieces. Missing when this server has not seen its beginning since it was started. */
+  /** Adds up the hash of the copy's pieces. Undefined when this server has started since the first one. */
   readonly sum: Hash | undefined;
 }
 
@@ -30,9 +33,9 @@ interface CopyTags {
   /** The two users of a direct chat, with a blank between them. */
   dm: string | null;
   msg: string | null;
-  /** Its other chats, as JSON. */
+  /** The other chats to which the file was sent, as JSON. */
   also: string | null;
-  /** Older homeservers don't tell it. */
+  /** The hash of the whole file. Older homeservers don't send it. */
   sha256: string | null;
 }
 
@@ -41,7 +44,7 @@ interface ReceiveNeeds {
   now: () => number;
 }
 
-/** The same pieces. */
+/** Passes the pieces on, and adds them to the hash. */
 async function* summed(pieces: Pieces, sum: Hash | undefined): AsyncGenerator<Uint8Array> {
   for await (const piece of pieces) {
     sum?.update(piece);
@@ -49,7 +52,7 @@ async function* summed(pieces: Pieces, sum: Hash | undefined): AsyncGenerator<Ui
   }
 }
 
-/** `from` is the homeserver that signed: nobody else can write to its copy. */
+/** Keeps the copies that are coming. `from` is the homeserver that has signed: no other can write to its copy. */
 export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   type Copies = BoundedMap<string, Copy>;
   const servers = new BoundedMap<string, Copies>({ max: MAX_SERVERS, ttlMs: IDLE_MS, now });
@@ -69,7 +72,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
     copiesOf(from).delete(id);
   }
 
-  /** Its sender may hear of the deletion later than this server. */
+  /** Refuses a file that was deleted here. Its sender may hear of the deletion later. */
   function assertNotRemoved(from: string, id: string, tags?: object): void {
     if (!storage.removals.has(foreignId(id, from), tags)) return;
     drop(from, id);
@@ -77,24 +80,24 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   }
 
   return {
-    /** How much of a file is here that `origin` sends. */
+    /** How much has come of a file that `origin` sends. */
     recvProgress(id: string, origin: string): ReceiveProgress | undefined {
       const copy = servers.get(origin)?.get(id);
       return copy && progressOf(origin, id, copy);
     },
 
-    /** True when the file is here already, and only its chat is yet to be told. */
+    /** Begins a copy. True when the file is here already, and its sender only has to name the chat. */
     startCopy(from: string, id: string, total: number): boolean {
       assertNotRemoved(from, id);
       drop(from, id);
       if (storage.has(foreignId(id, from))) return true;
-      // Known now, the refusal saves both sides the whole transfer.
+      // A refusal now saves both homeservers the whole transfer.
       storage.requireRoomAhead(foreignId(id, from), total, from);
       copiesOf(from).set(id, { total, sum: createHash('sha256') });
       return false;
     },
 
-    /** A `total` of null was not sent with this piece. */
+    /** Adds a piece to the copy. `total` is the file's size, or null when it was not sent with this piece. */
     async appendCopy(
       from: string,
       id: string,
@@ -107,18 +110,19 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       try {
         await storage.appendChunk(id, summed(piece, copy?.sum), serverOwner(from));
       } catch (error) {
-        // What is here may be what fills the disk. Its sender may have begun again long before this piece broke off.
+        // The copy is deleted, since it may be what fills the disk. But its sender may have begun a new one since,
+        // and that one stays.
         if (copies.get(id) === copy) drop(from, id);
         throw error;
       }
       const begun = copies.get(id);
-      // What was signed at the beginning counts before what stands beside a piece.
+      // The size from the signed beginning counts before the one in a piece's header.
       const grown = { total: begun?.total || total || 0, sum: begun?.sum };
       copies.set(id, grown);
       return progressOf(from, id, grown);
     },
 
-    /** Stores the copy as the blob. Fails, and forgets the copy, when it is not whole or finds no room. */
+    /** Stores the copy as a file. If it is not whole or finds no room, this fails, and the copy is forgotten. */
     async finishCopy(from: string, id: string, { nonce, sha256, dm, also, ...told }: CopyTags) {
       const tags = { ...told, dm: dm?.split(' ') };
       const others = listOf(parseJson(also ?? ''))
@@ -129,7 +133,8 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       const copies = copiesOf(from);
       const { total = 0, sum } = copies.get(id) ?? {};
       copies.delete(id);
-      // The blob that is here already may have moved to the drive, or been kept by somebody.
+      // The file is here already. It stays as it is, since it may have moved to the drive, or somebody may have kept
+      // it.
       if (storage.has(key)) {
         storage.addChats(key, [tags, ...others]);
         return drop(from, id);

@@ -1,13 +1,13 @@
 /**
- * Signs the files that other homeservers fetch from this one. Those released before 2027 ask for the signature when they
- * have the last byte, and would keep no file without one.
+ * Signs the files that other homeservers fetch from this one. Homeservers released before 2027 ask for the signature
+ * once they have the last byte, and keep no file without one.
  */
 import { createHash } from 'node:crypto';
 import { BoundedMap, HOUR_MS } from '@tarvesk/basics';
 import { signText } from '@tarvesk/network';
 import type { ServerIdentity } from '../identity.ts';
 
-/** What the receiver keeps with the file. */
+/** The headers that the receiver keeps with the file. They are signed too. */
 const TAGS = ['x-nonce', 'x-drive-days', 'x-room', 'x-dm'];
 const MAX_FILES = 10_000;
 
@@ -24,7 +24,7 @@ export function createMediaSigning(identity: Pick<ServerIdentity, 'edPriv'>, now
   return {
     mediaProof: (id: string, asker: string): string | undefined => signatures.get(`${asker} ${id}`),
 
-    /** Gives the same pieces. */
+    /** Passes the pieces on, and signs the file by its last one. */
     async *signing({ id, asker, bytes, headers }: SentFile, pieces: AsyncIterable<Uint8Array>) {
       const [sum, message] = [createHash('sha256'), headers['x-msg']];
       const tags = [
@@ -35,7 +35,7 @@ export function createMediaSigning(identity: Pick<ServerIdentity, 'edPriv'>, now
       for await (const piece of pieces) {
         sum.update(piece);
         left -= piece.length;
-        // Before the last piece leaves: its receiver asks for the signature at once.
+        // The signature is made before the last piece leaves, since its receiver asks for it at once.
         if (left === 0) {
           const text = `tarvesk/media/v1|${JSON.stringify([id, ...tags])}|${sum.digest('hex')}`;
           signatures.set(`${asker} ${id}`, signText(identity.edPriv, text));

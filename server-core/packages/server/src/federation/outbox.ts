@@ -1,4 +1,4 @@
-/** Trying again what could not be handed to another homeserver, and telling senders what became of it. */
+/** Tries again what could not be handed to another homeserver, and tells senders what became of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { BoundedMap, errorMessage, joinedByName, MINUTE_MS, type Owner, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
@@ -21,20 +21,29 @@ import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Request, WaitingList } from './waiting-list.ts';
 
-/** For each server. */
+/** So many requests are tried at once for each homeserver. */
 const AT_ONCE = 8;
-/** A pass does not wait longer for slow servers; their items go on by themselves. */
+/** A pass ends after so long. Requests to slow homeservers go on by themselves. */
 const PASS_MS = 20_000;
 const SILENT_TIMEOUT_MS = 5000;
-/** While somebody writes to a blocked server, this often it is seen whether it is back. */
+/** While somebody writes to a silent homeserver, it is looked at so often. */
 const LOOK_AGAIN_MS = 3000;
-/** For servers that may be gone for good: ten minutes after their start they delete by age, as they were last told to. */
+/**
+ * How often a homeserver is looked at that may be gone for good. If it comes back, it begins to delete old messages
+ * ten minutes later, and must hear before that of longer auto-delete periods.
+ */
 const LOOK_RARELY_MS = 5 * MINUTE_MS;
-/** A user whose requests are refused rests so many times as long as they took to send, or he would slow all for days. */
+/**
+ * A user whose request fails rests for so many times as long as the try has kept the processor busy. Else somebody
+ * with thousands of hopeless requests would slow the server for days.
+ */
 const REST = 20;
-/** A look at a server that doesn't answer takes ten connections: whoever waits for hundreds of them has that done less often. */
+/**
+ * A vain look at a homeserver counts like so many milliseconds of work, since it takes ten connections. Who writes to
+ * hundreds of silent ones has them looked at less often.
+ */
 const VAIN_LOOK_MS = 5;
-/** So many requests are dropped before other work gets its turn. */
+/** So many expired requests are dropped before other work gets its turn. */
 const SLICE = 20;
 
 interface OutboxNeeds {
@@ -46,21 +55,24 @@ interface OutboxNeeds {
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
-  /** Takes the copies of media, which may run for hours. */
+  /** Tries the waiting copies of files, which may run for hours. */
   retryPushes: (items: readonly MediaItem[]) => void;
-  /** Looks for the confirmations of what lies on nodes. */
+  /** Looks whether requests on dead-drop nodes were confirmed. */
   lookAfterPlaced: () => Promise<void>;
   log: (line: string) => void;
   now: () => number;
 }
 
-/** Anybody can invent servers, so their users take turns; and as one more, whatever names no user. */
+/**
+ * Requests take turns by user and not by homeserver, since anybody can invent homeservers. All that name no user
+ * count as one user.
+ */
 const payerOf = (domain: string, user: string): Owner => (user ? [`outbox ${user}`] : ['outbox', domain]);
-/** Rests apart from the requests. */
+/** A user's looks at silent homeservers rest apart from the user's requests. */
 const lookerOf = (domain: string, user: string): Owner => ['looks', ...payerOf(domain, user)];
 
 interface Line {
-  /** Whose requests these are; empty for notices that name nobody. */
+  /** The user whose requests stand in this line. Empty for notices that name no user. */
   readonly user: string;
   readonly payer: Owner;
   readonly requests: Generator<Request, undefined>;
@@ -69,24 +81,27 @@ interface Line {
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const walking = new Set<string>();
-  /** Servers that are yet to be looked at. */
+  /** Homeservers that are yet to be looked at in this pass. */
   const due = new Set<string>();
   const once = joinedByName<void>();
   const lookedAt = peerNotes(LOOK_AGAIN_MS, now);
-  /** Until when they rest whose requests were refused, or who looked for a server in vain. */
+  /** How long the users rest whose requests failed, or who had a homeserver looked at in vain. */
   const rests = new BoundedMap<string, number>({ max: 10_000 });
   const restOf = (owner: Owner): number => rests.get(owner.join(' ')) ?? 0;
   const rest = (owner: Owner, ms: number): void =>
     void rests.set(owner.join(' '), Math.max(performance.now(), restOf(owner)) + REST * ms);
-  /** A rest that ends within this pass is none. */
+  /** Whether the user's rest is over, or ends within this pass. */
   const isAwake = (owner: Owner): boolean => restOf(owner) < performance.now() + PASS_MS;
-  /** What was written before has waited for longer than the server keeps it, and than `leastMs`. */
+  /**
+   * Requests from before this time have expired. They were kept for the operator's period, and at least for
+   * `leastMs`.
+   */
   const keptSince = (leastMs = 0): number =>
     endedWaits(store, now(), Math.max(retentionSeconds(cfg.federationRetention) * 1000, leastMs));
   const report = (error: unknown): void =>
     log(`[federation ${cfg.domain}] ⚠ очередь исходящих: ${errorMessage(error)}`);
 
-  /** "silent" when no answer came at all. */
+  /** Tries a request once. "silent" when no answer came at all. */
   async function retryPost(
     { domain, path, body }: Request,
     timeoutMs: number,
@@ -100,10 +115,10 @@ export function createOutbox(needs: OutboxNeeds) {
     return 'done';
   }
 
-  /** Null at the end of the line. */
+  /** Tries the next request of a line. Null at the end of the line. */
   async function retryNext({ payer, requests }: Line, timeoutMs = POST_TIMEOUT_MS) {
     await turnOf(payer);
-    // A computer that sleeps meanwhile, or is busy with others, costs him nothing.
+    // The processor's time counts, not the clock's: the computer may sleep meanwhile, or be busy with others.
     const before = process.cpuUsage();
     const { value: item } = requests.next();
     if (!item) return null;
@@ -118,7 +133,7 @@ export function createOutbox(needs: OutboxNeeds) {
     return result;
   }
 
-  /** Whose requests can be tried now. */
+  /** The lines of the users who don't rest. */
   const linesFor = (domain: string, end: number): Line[] =>
     store
       .outboxLines(domain)
@@ -128,7 +143,10 @@ export function createOutbox(needs: OutboxNeeds) {
       })
       .filter(({ payer }) => isAwake(payer));
 
-  /** Tells the senders of what still waits. Many servers may fall silent at once. */
+  /**
+   * Tells the senders of messages that have waited for long. Many homeservers may fall silent at once, so this is
+   * done in turns.
+   */
   async function tellStale(domain: string, end: number, payer: Owner): Promise<void> {
     for (;;) {
       const item = store.takeStaleOutbox(domain, end, now() - staleMs);
@@ -146,7 +164,7 @@ export function createOutbox(needs: OutboxNeeds) {
     }
   }
 
-  /** A server that hides everything but the federation routes looks silent, so one item is tried in any case. */
+  /** Tries one request at a homeserver that seems silent. Behind some proxies only the federation routes answer. */
   async function takesFirst(domain: string, end: number): Promise<boolean> {
     const [line] = linesFor(domain, end);
     const result = line && (await retryNext(line, SILENT_TIMEOUT_MS));
@@ -154,8 +172,8 @@ export function createOutbox(needs: OutboxNeeds) {
   }
 
   /**
-   * Users take turns: neither a newsletter nor what the server takes slowly holds up what others have written. Gives how many
-   * are done with, and whether time was left for all; null when the server falls silent over them.
+   * Tries the waiting requests of all users in turns: somebody's newsletter doesn't hold up the others. Gives how
+   * many are done, and whether there was time for all. Null when the homeserver falls silent.
    */
   async function walkOnce(domain: string, end: number): Promise<{ done: number; isWhole: boolean } | null> {
     const lines = linesFor(domain, end);
@@ -176,10 +194,11 @@ export function createOutbox(needs: OutboxNeeds) {
     return isDown ? null : { done, isWhole: lines.length === 0 };
   }
 
-  /** Everything that waits for a server which has answered. False when it falls silent over it. */
+  /** Sends everything that waits for a homeserver that has answered. False when it falls silent meanwhile. */
   async function walkAll(domain: string, end: number): Promise<boolean> {
     let pass = await walkOnce(domain, end);
-    // Whoever has something waiting still queues behind it, so that nothing passes it.
+    // New requests queue behind those that wait, so that none passes another. The passes go on until nothing waits,
+    // or nothing more gets through.
     const goesOn = ({ done, isWhole }: { done: number; isWhole: boolean }): boolean =>
       done > 0 ? !isWhole || road.isBlocked(domain) : road.isBlocked(domain) && list.isGrowing(domain);
     while (pass && goesOn(pass)) {
@@ -198,7 +217,7 @@ export function createOutbox(needs: OutboxNeeds) {
     }
     if (!up) {
       rest(lookerOf(domain, user), VAIN_LOOK_MS);
-      // A server that is gone for good is not looked for once nobody writes to it.
+      // A homeserver that is gone for good is no longer looked for once nobody writes to it.
       if (store.newestWaiting(domain) > 0) road.block(domain);
       await road.carry(domain);
     }
@@ -216,7 +235,7 @@ export function createOutbox(needs: OutboxNeeds) {
     }
   }
 
-  /** Whoever of its users has his turn first has a server looked at for all. */
+  /** Looks at a homeserver for all its users, in the turn of the first of them. */
   const walkInTurn = ({ domain, user }: WaitingUser, end: number, isDue: (domain: string) => boolean) =>
     once(`${user} ${domain}`, async () => {
       await turnOf(payerOf(domain, user));
@@ -226,7 +245,8 @@ export function createOutbox(needs: OutboxNeeds) {
   async function dropExpired(): Promise<void> {
     const ends = [
       [keptSince(), false],
-      // Deletions and the like: nobody tells the other server later, and its devices may be off for as long.
+      // Deletions and the like are kept longer. Nobody else tells the other homeserver, and its users' devices may be
+      // off for as long.
       [keptSince(LONGEST_OFF_MS), true],
     ] as const;
     let dropped = 0;
@@ -259,7 +279,10 @@ export function createOutbox(needs: OutboxNeeds) {
   }
 
   return {
-    /** Sends what waits for a server that may be back; needless calls cost nothing. */
+    /**
+     * Looks at a homeserver to which somebody writes, and sends what waits if it is back. Can be called for every
+     * message.
+     */
     async lookAgain(domain: string, user: string) {
       if (walking.has(domain) || lookedAt.has(domain)) return;
       lookedAt.set(domain, true);

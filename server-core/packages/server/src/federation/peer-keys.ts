@@ -1,4 +1,7 @@
-/** The long-term keys of other homeservers: learned from them, remembered, and never taken over a weaker road. */
+/**
+ * Learns the long-term keys of other homeservers and remembers them. A key that came over TLS is replaced only by one
+ * that came over TLS.
+ */
 import { errorMessage, HOUR_MS, joinedByName, MINUTE_MS } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { isSuccess } from '@tarvesk/platform';
@@ -11,7 +14,10 @@ import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { peerNotes } from './peer-notes.ts';
 
-/** A server that could not be asked may be back at once, and until then all that it sends is refused. */
+/**
+ * A homeserver that could not be asked for its key is asked again after so long. Until then all that it sends is
+ * refused.
+ */
 const FAILURE_MS = 5000;
 
 interface ServerDocument {
@@ -21,10 +27,10 @@ interface ServerDocument {
   mark: '' | typeof NO_MAILBOX;
 }
 
-/** What a domain has shown of itself, before it is written down. */
+/** The keys that a homeserver has shown. They are written down only once they have proven right. */
 interface Shown {
   ed: string;
-  /** The key with the one to seal to behind it; empty when it named none. */
+  /** The signing key, followed by the one for sealing. Empty when the homeserver has named none for sealing. */
   pair: string;
   secure: boolean;
 }
@@ -33,7 +39,7 @@ interface Known {
   ed: string | null;
   at: number;
   shown: Shown | null;
-  /** Nothing of it is left to write down. */
+  /** Everything that was shown is written down. */
   isKept?: boolean;
 }
 
@@ -45,20 +51,23 @@ interface PeerKeysNeeds {
   ownKeys: PublicKeys;
   limited: CallerLimit;
   /**
-   * Says under which keys the network knows a domain. Anybody can announce any domain there, so it is asked only about
-   * those of which nothing else ever told.
+   * Tells under which keys the dead-drop network knows a domain. Anybody can announce any domain there, so it is
+   * asked only about homeservers that have shown no key themselves.
    */
   directory?: DeadDrops['keysOf'];
-  /** Remembers what it said of a domain. */
+  /** Remembers what the network has told of a domain. */
   keepTold?: DeadDrops['keep'];
   log?: (line: string) => void;
   now: () => number;
 }
 
-/** Or those who are written to would keep unknown servers from being believed. */
+/**
+ * Searches for keys have turns of their own. Else users who write to silent homeservers would keep new ones from
+ * being believed.
+ */
 const ASKER = 'keys';
 const KEY_DIGITS = 64;
-/** Stands behind the keys of a server that uses no dead drops: what is left there for it would never be fetched. */
+/** Marks the keys of a homeserver that uses no dead drops, and would never fetch what is left for it there. */
 const NO_MAILBOX = '-';
 
 export function createPeerKeys(needs: PeerKeysNeeds) {
@@ -91,14 +100,14 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     }
   }
 
-  /** Null when the domain shows none, or none that may take the place of the stored one. */
+  /** Asks a homeserver for its keys. Null when it shows none, or none that may replace the stored one. */
   async function look(origin: string): Promise<Shown | null> {
     const document = await readDocument(origin, 6000);
     const speaksForOrigin = document?.names.some((name) => String(name).toLowerCase() === origin);
     const { ed, x } = document?.keys ?? {};
     if (!document || !speaksForOrigin || !isHex64(ed)) return null;
     const stored = store._meta(`fedkey:${origin}`);
-    // Whoever sits on an unencrypted road could otherwise take over a peer that was known securely.
+    // Over an unencrypted road somebody else may have answered. A key that came over TLS stays.
     if (!document.secure && stored && store._meta(`fedkey-tls:${origin}`) === stored) return null;
     return { ed, pair: isHex64(x) ? ed + x + document.mark : '', secure: document.secure };
   }
@@ -107,7 +116,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     if (store._meta(key) !== value) store._meta(key, value);
   }
 
-  /** A signature of this domain has fitted its key. */
+  /** Writes a homeserver's keys down. Called after a signature has fitted them. */
   function keep(origin: string): void {
     try {
       const known = keys.get(origin);
@@ -116,13 +125,13 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
       else if (!isVouchedFor(origin)) keepTold(origin);
       if (known) known.isKept = true;
     } catch {
-      // A disk that is full keeps no request from being judged. The next one tries again.
+      // A full disk must not keep requests from being checked. The next one tries again.
     }
   }
 
   function writeShown(origin: string, { ed, pair, secure }: Shown): void {
     if (secure) write(`fedkey-tls:${origin}`, ed);
-    // The pair is needed just when its owner can't be asked.
+    // The key for sealing is needed just when the homeserver can't be asked for it.
     if (pair) write(`fedkey-pair:${origin}`, pair);
     write(`fedkey:${origin}`, ed);
   }
@@ -131,7 +140,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     const pair = store._meta(`fedkey-pair:${domain}`) ?? '';
     const [ed, x] = [pair.slice(0, KEY_DIGITS), pair.slice(KEY_DIGITS, 2 * KEY_DIGITS)];
     if (!x || ed !== store._meta(`fedkey:${domain}`)) return null;
-    // Whoever announces itself through the nodes uses them, whatever its document says.
+    // A homeserver that announces itself through the nodes uses them, whatever its document says.
     return pair.endsWith(NO_MAILBOX) && !directory?.(domain, ed) ? null : { ed, x };
   }
 
@@ -140,7 +149,10 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     return isHex64(ed) && isHex64(x) ? { ed, x } : null;
   }
 
-  /** For a peer that never showed a key itself: its own word shall count as soon as it comes. */
+  /**
+   * The key that the settings or the network name for a homeserver that never showed one. It is not remembered, so
+   * that the homeserver's own word counts as soon as it comes.
+   */
   function hearsay(origin: string): string | null {
     return configuredPair(origin)?.ed ?? directory?.(origin)?.ed ?? null;
   }
@@ -158,14 +170,15 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
   async function find(origin: string, fresh: boolean, caller: string): Promise<string | null> {
     const known = keys.get(origin);
     if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed ?? hearsay(origin);
-    // An unsigned request names any origin it likes, and each new name costs up to ten connections.
+    // An unsigned request can name any homeserver, and asking a new one takes up to ten connections.
     const ed = await once(origin, () => limited(caller, () => remember(origin)));
     return ed ?? known?.ed ?? store._meta(`fedkey:${origin}`);
   }
 
   /**
-   * `fresh` asks the peer again, at most once a minute. `caller` is the address that made us ask: anybody can name any
-   * domain, so what is learnt for him is written down by `keep` alone.
+   * The key of a homeserver. `fresh` asks the homeserver again, at most once a minute. `caller` is the address whose
+   * request needs the key. Anybody can name any domain, so for a caller nothing is written down before a signature
+   * has fitted.
    */
   async function fedKeyOf(origin: string, fresh = false, caller = ''): Promise<string | null> {
     const ed = await find(origin, fresh, caller);
@@ -178,7 +191,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     const known = keptPair(domain) ?? configuredPair(domain);
     const asked = fedKeyOf(domain);
     if (known) {
-      // Asked all the same, at most once an hour: the peer may have new keys.
+      // The homeserver is asked all the same, at most once an hour: it may have new keys.
       asked.catch((error) => log(`[federation] ключ ${domain}: ${errorMessage(error)}`));
       return known;
     }
@@ -193,7 +206,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     fedKeyOf,
     keep,
     resolvePubkeys,
-    /** False while only the network's records name a key of this domain: whoever holds it may be a stranger. */
+    /** False while only the network's records name a key of this domain. Then its owner may be a stranger. */
     isVouchedFor,
   };
 }

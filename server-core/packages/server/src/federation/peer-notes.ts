@@ -1,4 +1,7 @@
-/** What is noted of other homeservers for a while, by their domains: anybody can invent any number of them. */
+/**
+ * Notes about other homeservers that are kept for a while, by their domains. Anybody can invent domains, so their
+ * number is limited.
+ */
 import { BoundedMap } from '@tarvesk/basics';
 
 const MAX_PEERS = 10_000;

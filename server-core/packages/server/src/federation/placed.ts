@@ -1,6 +1,6 @@
 /**
- * Requests that lie on dead-drop nodes stay here until the other server has confirmed them: nodes lose, withhold and lie,
- * and a copy may lie only where that server never looks.
+ * Looks after the requests that lie on dead-drop nodes. Nodes lose packets, so each request is kept here until the
+ * other homeserver has confirmed it.
  */
 import { HOUR_MS, within } from '@tarvesk/basics';
 import { PACKET_LIFE_MS } from '@tarvesk/network';
@@ -11,7 +11,7 @@ import type { PeerKeys } from './peer-keys.ts';
 import type { SecondRoad } from './second-road.ts';
 
 const AT_ONCE = 500;
-/** For one pass; what is slow goes on by itself. */
+/** A pass ends after so long. Slow nodes are waited for in the background. */
 const PASS_MS = 20_000;
 const FIRST_LOOK_MS = 20_000;
 
@@ -23,7 +23,7 @@ interface PlacedNeeds {
   now: () => number;
 }
 
-/** Looks for confirmations, and places anew what has long had none. */
+/** Looks for confirmations, and places requests anew that have long had none. */
 export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, now }: PlacedNeeds) {
   async function placeAnew(nodes: DeadDrops, item: PlacedItem): Promise<void> {
     const body = road.asItStands(item);
@@ -32,7 +32,10 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
     if (placing.ok) store.placedAnew(item.id, placing.msgId);
   }
 
-  /** A stranger may have confirmed what was meant for the true server, which then gets it when it is reached. */
+  /**
+   * While only the network's records name that homeserver's key, a stranger may have confirmed the message. So it is
+   * kept, and sent once the true homeserver is reached.
+   */
   function takeConfirmation({ id, domain, path }: PlacedItem): void {
     if (path === SEND && !isVouchedFor(domain)) store.settlePlaced(id);
     else store.removeOutbox(id);
@@ -45,7 +48,8 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
       const age = now() - item.placedAt;
       const rarely = Math.max(HOUR_MS, (now() - item.at) / 24);
       store.lookAgainAt(item.id, now() + Math.min(rarely, Math.max(FIRST_LOOK_MS, age)));
-      // After one hour, two, four: a server that is off for days shall not find dozens of copies.
+      // A request is placed anew after one hour, two, four and so on. Else a homeserver that was off for days would
+      // find dozens of copies.
       const isOverdue = age >= Math.min(PACKET_LIFE_MS, Math.max(HOUR_MS, item.placedAt - item.at));
       if (confirmed.has(item.blob)) takeConfirmation(item);
       else if (isOverdue) await placeAnew(nodes, item);
@@ -60,7 +64,7 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
       const items = store.takeDuePlaced(AT_ONCE);
       if (items.length === 0) return;
       const domains = Map.groupBy(items, ({ domain }) => domain);
-      // One server whose keys can't be found holds up no other.
+      // A homeserver whose keys can't be found holds up no other.
       const looks = [...domains].map(([domain, own]) => lookAfterDomain(nodes, domain, own));
       await within(PASS_MS, Promise.allSettled(looks));
     }

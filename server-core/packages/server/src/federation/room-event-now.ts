@@ -1,4 +1,4 @@
-/** A room event that waited for another homeserver, as it stands when it leaves: an old view or text would stay there. */
+/** Brings a room event up to date that has waited for another homeserver. An old text or setting would stay there. */
 
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { type RoomRecord, takesPart, viewFor } from '../rooms/index.ts';
@@ -11,13 +11,13 @@ export type RoomsNow = Pick<
   'getRoom' | 'getChannelPost' | 'commentGet' | 'commentCount' | 'reactionSummary'
 >;
 
-/** The room, as long as the user is part of it. */
+/** The room, if the user is still part of it. */
 function roomOf(store: RoomsNow, roomId: unknown, userId: unknown): RoomRecord | null {
   const room = store.getRoom(asText(roomId));
   return room && takesPart(room, asText(userId)) ? room : null;
 }
 
-/** What a post or comment says now; null when it is gone, or stands in another section. */
+/** The present text of a post or comment. Null when it is gone, or was moved to another section. */
 function textNow(store: RoomsNow, { type, roomId, post }: Fields): object | null {
   const { msgId, sec } = fieldsOf(post);
   const [room, id] = [asText(roomId), asText(msgId)];
@@ -26,11 +26,11 @@ function textNow(store: RoomsNow, { type, roomId, post }: Fields): object | null
     return comment?.post ? { ...comment.post, id: comment.id } : null;
   }
   const found = store.getChannelPost(room, id)?.post;
-  // Those who may read its new section have been told of the move.
+  // Members who may read the post's new section have been told of the move.
   return found && found.sec === sec ? found : null;
 }
 
-/** How many have reacted or commented by now: newer events may have come before this one. */
+/** How many have reacted or commented by now. Newer events may have arrived before this one. */
 function countsNow(store: RoomsNow, { type, roomId, msgId, thread, count }: Fields): object {
   if (count !== undefined) return { count: store.commentCount(asText(roomId), asText(thread)) };
   if (type !== 'channel-reaction') return {};
@@ -40,7 +40,7 @@ function countsNow(store: RoomsNow, { type, roomId, msgId, thread, count }: Fiel
 
 function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
   const room = roomOf(store, ev.roomId, to);
-  // Who has been let in again since would leave once more.
+  // A user who was let in again since would be thrown out once more.
   if (ev.type === 'kicked') return room ? null : ev;
   if (ev.type === 'room-settings') return room && { ...ev, room: viewFor(room, asText(to)) };
   const { msgId } = fieldsOf(ev.post);
@@ -55,8 +55,8 @@ function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
 }
 
 /**
- * What has to be written down of a request that waits: the rest is read when it leaves. Pictures and texts for each member
- * of a large room would fill the disk.
+ * Leaves out of a waiting request what is read anew when it leaves. Pictures and texts for each member of a large
+ * room would fill the disk.
  */
 export function withoutContent({ path, body }: { path: string; body: Fields }): Fields {
   const { id, headR } = fieldsOf(body.room);
@@ -67,7 +67,7 @@ export function withoutContent({ path, body }: { path: string; body: Fields }): 
   return { ...body, ev: msgId ? { ...ev, post: { msgId, sec } } : ev };
 }
 
-/** The request brought up to date; null when there is nothing left to tell. */
+/** The request as things stand now. Null when there is nothing left to tell. */
 export function roomEventNow(store: RoomsNow, { path, body }: { path: string; body: Fields }): Fields | null {
   if (path === INVITE) {
     const { id, headR } = fieldsOf(body.room);

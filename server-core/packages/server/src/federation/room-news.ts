@@ -1,18 +1,21 @@
-/** What happened in a room, in one request for all its people on a homeserver. */
+/** What has happened in a room, in one request for all its members on a homeserver. */
 import { type Fields, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 export interface RoomNews {
   readonly roomId: string;
-  /** What the views of the room in `events` have in common: homeservers of earlier releases send it once, such as its picture. */
+  /**
+   * What the views of the room in `events` have in common, such as its picture. Homeservers of earlier releases send
+   * that once.
+   */
   readonly room?: object;
   readonly events: readonly object[];
-  /** For each user the numbers of his events, in their order. */
+  /** For each user the numbers of the events to tell, in their order. */
   readonly tell: Readonly<Record<string, readonly number[]>>;
 }
 
 /**
- * Gives the events by their numbers, each with all that it says. Only the last view is kept: written out, those of a short request
- * could fill the memory.
+ * Gives an event by its number, with the room's whole view. Only the last view is kept in memory: a short request may
+ * name thousands, each with the room's picture.
  */
 export function eventsIn(news: RoomNews | Fields): (number: unknown) => Fields {
   const { room, events } = fieldsOf(news);

@@ -1,4 +1,4 @@
-/** While a server can't be reached, what waits for it in the outbox goes through dead drops, in its order. */
+/** Takes what waits for a silent homeserver to dead-drop nodes, in its order. */
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
@@ -8,14 +8,17 @@ import { type Attempt, signedAt } from './attempt.ts';
 import { peerNotes } from './peer-notes.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 
-/** A server that nobody has written to since is tried directly again. */
+/** A homeserver to which nobody has written for so long is tried directly again. */
 const BLOCKED_MS = 600_000;
-/** When the nodes refuse, they are left alone until the next pass of the outbox. */
+/** Nodes that have refused are left alone until the next pass of the outbox. */
 const REFUSED_MS = 15_000;
 const UNREACHABLE_MS = 60_000;
 const MAX_REFUSALS = 3;
 const AT_ONCE = 8;
-/** Receivers take a packet for 30 days after its signature, and it may lie on the nodes for a week. */
+/**
+ * A request is signed anew when its first signature is so old. Receivers take a packet until 30 days after its
+ * signature, and it may lie on the nodes for a week.
+ */
 const FIRST_SIGNATURE_MS = 21 * 86_400_000;
 const MAX_PACKET = 15 * 1024 * 1024 - 1024;
 
@@ -28,29 +31,32 @@ interface SecondRoadNeeds {
   now: () => number;
 }
 
-/** "pointless": without a node, or without the key of that server, nothing for it can be placed. */
+/**
+ * What came of placing a request. "pointless": there is no node, or nobody knows the key of that homeserver, so no
+ * other request can be placed either.
+ */
 type Outcome = 'placed' | 'refused' | 'pointless';
 
-/** No node takes it, ever: it waits for the direct path, and nothing waits for it. */
+/** No node ever takes so large a request. It waits for the direct road, and holds up no other. */
 const isTooLarge = ({ body }: QueuedPost): boolean => JSON.stringify(body).length > MAX_PACKET;
 
-/** Requests to one user keep their order; others need not wait for them. */
+/** The user whom the request reaches. Only requests to one user have to keep their order. */
 const laneOf = ({ body }: QueuedPost): string => String(body.to ?? body.userId ?? '');
 
 export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds) {
   const blocked = peerNotes(BLOCKED_MS, now);
-  // Since before the start: what is written now must not pass it.
+  // Requests have waited for these homeservers since before the start. New ones must not pass them.
   for (const { domain } of store.waitingUsers()) blocked.set(domain, true);
   const refused = peerNotes(REFUSED_MS, now);
-  /** Servers to which this road does not lead: nobody knows their keys, or they look into no mailbox. */
+  /** Homeservers that can't be reached over the nodes: nobody knows their keys, or they look into no mailbox. */
   const unreachable = peerNotes(UNREACHABLE_MS, now);
   const held = new Set<string>();
   const runs = new Map<string, Promise<void>>();
   const waiting = new Map<string, (replicas: number | null) => void>();
 
   /**
-   * What is to be sealed of a request that has waited; null when there is nothing left to tell. With the signature that it
-   * got first, while that lasts: then the other server knows a repeat, by whatever road it comes.
+   * The body of a waiting request as things stand now. Null when there is nothing left to tell. It keeps its first
+   * signature as long as that is valid, so that the other homeserver knows a repeat.
    */
   function asItStands(request: Pick<QueuedPost, 'domain' | 'path' | 'body'>): Fields | null {
     const { body } = request;
@@ -68,7 +74,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
         store.removeOutbox(id);
         return 'placed';
       }
-      // A full disk has to show now: what can't be noted afterwards would be placed anew in every pass.
+      // A full disk has to show before the request is placed. If it could not be noted afterwards, it would be placed
+      // anew in every pass.
       store.countOutboxTry(id);
       const placing = await nodes.send(domain, path, body);
       if (!placing.ok) {
@@ -78,7 +85,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
       }
       if (!held.has(domain)) store.placeOutbox(id, placing.msgId);
       waiting.get(id)?.(placing.replicas);
-      // The next one for this user could otherwise be found before it.
+      // The next request for this user waits until this one lies on the nodes. Else it could be found first.
       await placing.settled;
       return 'placed';
     } catch (error) {
@@ -90,16 +97,25 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   async function carryAll(domain: string, nodes: DeadDrops): Promise<void> {
     const tried = new Set<string>();
     const lanes = new Map<string, Promise<void>>();
-    /** Whose requests have to wait behind one that was refused, such as the news that a chat was erased. */
+    /**
+     * The users for whom a request was refused. Later ones for them have to wait, such as messages behind the news
+     * that a chat was erased.
+     */
     const stuck = new Set<string>();
-    /** How far each line has been tried. */
+    /** How far each sender's line has been tried. */
     const after = new Map<string, number>();
-    /** The newest request of each line in which all had been tried. What stays there may be long, and is read once. */
+    /**
+     * The last request of each line that was tried to its end. Such a line may be long, and is read again only when
+     * it has grown.
+     */
     const ends = new Map<string, string | null>();
     let refusals = 0;
     const isOver = (): boolean => refusals >= MAX_REFUSALS || held.has(domain);
 
-    /** Places are given out again, so a line is looked through from its beginning before it counts as empty. */
+    /**
+     * The next request of a line that was not tried. A new one may have got an earlier place, so the line is searched
+     * from its beginning before it counts as empty.
+     */
     function nextOf(line: string): QueuedPost | null {
       const end = store.lastOutbox(domain, line);
       if (end === ends.get(line)) return null;
@@ -113,7 +129,10 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
       return null;
     }
 
-    /** Users take turns: nobody's many requests keep those of others waiting. Null when all have been tried. */
+    /**
+     * Gives the requests of all senders in turns, so that many of one sender don't keep the others waiting. Null when
+     * all have been tried.
+     */
     function* inTurns(): Generator<QueuedPost | null> {
       for (;;) {
         let isEmpty = true;
@@ -132,7 +151,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     for (;;) {
       const item = isOver() ? null : requests.next().value;
       if (!item) {
-        // Nothing may come between this look and the end of the run, or it would wait for the next pass.
+        // A request that is written between this look and the end of the run would wait for the next pass, so there
+        // is no pause in between.
         if (lanes.size === 0) break;
         await Promise.race(lanes.values());
         continue;
@@ -140,7 +160,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
       const lane = laneOf(item);
       while (lanes.has(lane) || lanes.size >= AT_ONCE)
         await (lanes.get(lane) ?? Promise.race(lanes.values()));
-      // It may have been taken back meanwhile.
+      // The sender may have taken the request back meanwhile.
       if (isOver() || stuck.has(lane) || !store.hasOutbox(item.id)) continue;
       tried.add(item.id);
       const placed = place(nodes, item).then((outcome) => {
@@ -154,7 +174,10 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     runs.delete(domain);
   }
 
-  /** Places what waits for a blocked server. Gives the number of copies of the request `id`, or null when it still waits. */
+  /**
+   * Places what waits for a silent homeserver. Gives the number of nodes that have the request `id`, or null when it
+   * still waits.
+   */
   async function carry(domain: string, id?: string): Promise<number | null> {
     const nodes = deadDrops();
     if (!nodes || !blocked.has(domain) || refused.has(domain) || unreachable.has(domain)) return null;
@@ -162,7 +185,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     if (id) waiting.set(id, resolve);
     let run = runs.get(domain);
     if (!run) {
-      // Not before it is noted: with nothing to do it ends, and is forgotten, at once.
+      // The run is noted before it begins. With nothing to do it ends at once, and is forgotten.
       run = Promise.resolve()
         .then(() => carryAll(domain, nodes))
         .catch((error) => {
@@ -179,19 +202,19 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   }
 
   return {
-    /** Whether there is one: this server uses dead drops. */
+    /** Whether this server uses dead drops. */
     isThere: (): boolean => deadDrops() !== null,
-    /** Whether requests to this server take the second road at once, without a try at the direct one. */
+    /** Whether requests to this homeserver go to the nodes at once, without a direct try. */
     isBlocked: (domain: string): boolean =>
       deadDrops() !== null && blocked.has(domain) && !unreachable.has(domain),
-    /** Whether it answers again, and what waits for it goes out straight. */
+    /** Whether the homeserver answers again, and gets what waits for it directly. */
     isHeld: (domain: string): boolean => held.has(domain),
     blocked: (): string[] => (deadDrops() ? [...blocked.keys()] : []),
     block: (domain: string): void => void blocked.set(domain, true),
     unblock: (domain: string): void => void blocked.delete(domain),
     /**
-     * Leaves what waits for this server to the direct path until the returned function is called: what moved to the nodes
-     * meanwhile would be passed by the next.
+     * Keeps requests to this homeserver off the nodes until the returned function is called. One that moved there now
+     * would be passed by the next.
      */
     hold(domain: string): () => void {
       held.add(domain);

@@ -1,18 +1,18 @@
 /**
- * Remembers signatures until they have expired. A busy homeserver sends millions in that time, so twelve bytes stand for
- * each, in tables that go as a whole.
+ * Remembers signatures until they have expired. A busy homeserver sends millions in that time, so each takes twelve
+ * bytes, in tables that are dropped as a whole.
  */
 import { randomInt } from 'node:crypto';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '@tarvesk/basics';
 
 const WORDS = 3;
 const START_BITS = 8;
-/** In place of an entry's first word. */
+/** Stands in place of an entry's first word when the place is free. */
 const EMPTY = 0;
 
 type Print = readonly [number, number, number];
 
-/** A signature's own bytes are as good as a hash of it. */
+/** The first bytes of a signature. They are as good as a hash of it. */
 function printOf(signature: string): Print {
   const word = (index: number) => Number.parseInt(signature.slice(index * 8, index * 8 + 8), 16) >>> 0;
   return [word(0) || 1, word(1), word(2)];
@@ -22,7 +22,7 @@ class Prints {
   #bits = START_BITS;
   #words = new Uint32Array(WORDS << START_BITS);
   #used = 0;
-  /** Unknown to those who choose their signatures: else they could make all of them want one place. */
+  /** A random factor, so that nobody can choose signatures that all want one place. */
   readonly #factor = randomInt(2 ** 31) * 2 + 1;
 
   /** Where the entry stands, or the free place where it belongs. */
@@ -58,11 +58,12 @@ class Prints {
 }
 
 export function createSeenSignatures(now: () => number) {
-  /** By the time when all that they hold has expired. */
+  /** The tables by the time at which all their entries have expired. */
   const tables = new Map<number, Prints>();
 
   function tableUntil(until: number): Prints {
-    // Few requests wait for weeks, and each table costs every request a look.
+    // Signatures that count for weeks share a table for three days. They are few, and every request looks into each
+    // table.
     const step = until - now() > HOUR_MS ? 3 * DAY_MS : MINUTE_MS;
     const end = Math.ceil(until / step) * step;
     const known = tables.get(end);

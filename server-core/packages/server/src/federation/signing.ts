@@ -1,9 +1,9 @@
-/** The signature under every request between homeservers, and under statements meant for one of them. */
+/** Signs requests to other homeservers, and statements that are meant for one of them. */
 import { type ServerRequest, signatureText, signRequest } from '@tarvesk/network';
 import type { ServerIdentity } from '../identity.ts';
 
 interface SigningNeeds {
-  /** The served domain that signs for the user or room named by `as` or the body. */
+  /** The served domain that signs for the user or room that `as` or the body names. */
   actingDomain: (body: Readonly<Record<string, unknown>>, as?: string) => string;
   identity: Pick<ServerIdentity, 'edPriv'>;
   now: () => number;
@@ -13,14 +13,17 @@ export function createSigning({ actingDomain, identity, now }: SigningNeeds) {
   const sign = (target: string, request: ServerRequest, as?: string, at = now()) =>
     signRequest(request, {
       origin: actingDomain(request.body ?? {}, as),
-      // People write domains in capitals too; the receiver knows its own in lower case.
+      // People write domains in capitals too. The receiver knows its own in lower case.
       audience: target.toLowerCase(),
       privateKey: identity.edPriv,
       now: at,
     });
 
   return {
-    /** The served domain of the acting user (`as`, else the one that the body names) stands as the signer. */
+    /**
+     * Signs a JSON body in the name of the acting user's domain. The user is `as`, or else the one that the body
+     * names.
+     */
     signFed(
       target: string,
       path: string,

@@ -1,4 +1,4 @@
-/** What waits for other homeservers, and which of it is being sent anyway. */
+/** The requests that wait for other homeservers, and those among them whose first try still runs. */
 
 import { errorMessage, OwnerTree } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -18,7 +18,7 @@ import {
 import { LATEST_COUNTS, SEND, writtenAt } from './attempt.ts';
 import { withoutContent } from './room-event-now.ts';
 
-/** Attempts at one server that nobody waits for any more. */
+/** So many tries at one homeserver may go on after their senders were told that the request waits. */
 const MAX_OVERDUE = 80;
 
 interface WaitingListNeeds {
@@ -31,9 +31,9 @@ interface WaitingListNeeds {
 interface Underway {
   readonly domain: string;
   readonly line: string;
-  /** The user for whom it is, when it is a message. */
+  /** The recipient, if the request is a message. */
   readonly message: string | null;
-  /** Nobody waits for it any more. */
+  /** The sender was told that the request waits. */
   isOverdue: boolean;
 }
 
@@ -42,40 +42,43 @@ type Waiting = ChatSetting | Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
 export type Request = Pick<PostItem, 'id' | 'domain' | 'path' | 'body'>;
 
 export function createWaitingList({ store, intake, now, log }: WaitingListNeeds) {
-  /** Requests that are being written down, each with its server. */
+  /** The requests that are being written down, each with its homeserver. */
   const arriving = new Map<string, string>();
-  /** Requests on the list whose first attempt still runs. */
+  /** The written requests whose first try still runs. */
   const underway = new Map<string, Underway>();
 
-  /** Not waited for: after a crash the request goes out once more, and its receiver knows it already. */
+  /**
+   * Takes a request off the list once its first try has succeeded. After a crash before that it is sent again, and
+   * its receiver knows it already.
+   */
   async function settle(id: string, stored: Promise<void>, settled: Promise<boolean>): Promise<void> {
     try {
       await stored;
       if (await settled) store.removeOutbox(id);
     } catch {
-      // It stays on the list, and is tried again.
+      // The request stays on the list, and is tried again.
     } finally {
       underway.delete(id);
     }
   }
 
-  /** Delivered later, what waits would undo it. */
+  /** Removes waiting requests that a newer one has made void. Delivered later, they would undo it. */
   function removeOvertaken(post: ChatSetting): void {
     if (LATEST_COUNTS.has(post.path)) store.removeOvertaken(post);
     else store.removeErased(post, writtenAt(post.body));
   }
 
   return {
-    /** After a newer setting has arrived. */
+    /** Removes what a request has made void that has just arrived. */
     forgetOvertaken(post: ChatSetting): void {
       try {
         removeOvertaken(post);
       } catch {
-        // Its receiver refuses the older one by its time.
+        // The receiver refuses the older request by its time.
       }
     },
 
-    /** How many attempts at this server go on without their sender, of the request's line, and how many more may. */
+    /** How many tries of the request's line go on without their sender, and how many more may begin. */
     overdue(request: ChatSetting): { late: number; room: number } {
       const late = new OwnerTree();
       for (const { domain, line, isOverdue } of underway.values())
@@ -84,7 +87,7 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       return { late: late.weightOf(owner), room: late.roomFor(owner, MAX_OVERDUE - late.weight) };
     },
 
-    /** Whether the list is about to grow by something for this server. */
+    /** Whether a request for this homeserver is being written down. */
     isGrowing: (domain: string): boolean => [...arriving.values()].includes(domain),
 
     becomesOverdue(id: string): void {
@@ -92,11 +95,11 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       if (attempt) attempt.isOverdue = true;
     },
 
-    /** Whether something of its line waits, here or on nodes, or is about to. */
+    /** Whether an earlier request of this line waits, here or on nodes, or is being written down. */
     hasWaiting: (request: ChatSetting): boolean =>
       [...arriving.values()].includes(request.domain) || store.isLineWaiting(request.domain, lineOf(request)),
 
-    /** Whether an earlier message of its chat hangs on its way: this one would pass it as soon as the way is free. */
+    /** Whether the first try of an earlier message to this recipient still runs. This message could pass it. */
     isHeldUp: (message: ChatSetting): boolean =>
       [...underway.values()].some(
         ({ domain, line, message: to }) =>
@@ -104,8 +107,8 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       ),
 
     /**
-     * Resolves with the item's id once the request is safely on disk, and fails when it may not or cannot be kept.
-     * `settled` tells whether an attempt that still runs has made the request needless.
+     * Writes a request down. Resolves with its id once it is safely on disk, and fails when there is no room for it.
+     * `settled` tells whether the first try, which still runs, has made the request needless.
      */
     async add(waiting: Waiting, settled?: Promise<boolean>, isOverdue = true): Promise<string> {
       const kept = 'body' in waiting ? { ...waiting, body: withoutContent(waiting) } : waiting;
@@ -113,7 +116,8 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       const message = item.kind !== 'media' && item.path === SEND ? String(item.body.to) : null;
       if (item.kind !== 'media') {
         const user = causerOf(item);
-        // Whoever has filled his part can still take back what waits. For what is no user's there is far less room.
+        // A user who has filled the room for records can still take back what waits. Requests that no user has caused
+        // get far less room.
         intake[isLasting(item.path) ? 'needful' : 'records'].take(
           user ? userPays(user) : peerPays(item.domain),
           item.body,
@@ -131,7 +135,7 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       return item.id;
     },
 
-    /** After another try, which made the item needless or did not. */
+    /** Notes another try. `isDone` takes the request off the list. */
     tried({ id, domain }: Pick<OutboxItem, 'id' | 'domain'>, isDone: boolean): void {
       try {
         if (isDone) {
@@ -139,7 +143,8 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
           underway.delete(id);
         } else store.countOutboxTry(id);
       } catch (error) {
-        // On a full disk it stays and goes out again, which its receiver notices; what is behind it has its turn.
+        // On a full disk the request stays, and is sent again. Its receiver notices that. The next request has its
+        // turn.
         log(`[federation] ⚠ очередь исходящих → ${domain}: ${errorMessage(error)}`);
       }
     },
@@ -147,9 +152,10 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
     copies: (): MediaItem[] => store.outboxCopies().filter(({ id }) => !underway.has(id)),
 
     /**
-     * One server's requests in their order, without what comes meanwhile or is being sent anyway. But a message goes out
-     * once more before the next one for its user: that must not pass it, and when both attempts arrive its id tells.
-     * So do those that lie on nodes, until they are confirmed.
+     * Gives a line's requests in their order, without those that are written meanwhile or whose first try still runs.
+     * Messages that lie on nodes without a confirmation come first. A message whose first try still runs is given
+     * once more before the next one for its recipient, which would pass it else. If both tries arrive, the receiver
+     * knows the message by its id.
      */
     *walk(domain: string, end: number, line: string): Generator<Request, undefined> {
       let placed = store.nextPlacedMessage(domain, 0, line);
