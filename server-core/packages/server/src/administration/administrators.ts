@@ -1,4 +1,4 @@
-/** Who administers this server besides those whom its configuration names. */
+/** Shows and changes who administers this server besides the users whom its configuration names. */
 import { AppError } from '@tarvesk/basics';
 import { warnDevices } from '../accounts/warn-devices.ts';
 import type { AdministrationNeeds } from './needs.ts';
@@ -17,7 +17,7 @@ export function createAdministrators(needs: AdministrationNeeds) {
       const userId = known(value, 'Пользователь не найден (сначала он должен зарегистрироваться)');
       store._tx(() => {
         store.setAdmin(userId, true);
-        // It may be the doing of somebody at one administrator's browser.
+        // All administrators are warned. Somebody may sit at the computer of one of them.
         for (const admin of new Set([...store.listAdmins(), ...rules.adminSet]))
           if (store.hasAccount(admin)) warnDevices(needs, admin, { event: 'admin-granted', name: userId });
       });

@@ -1,16 +1,19 @@
-/** The cluster's settings as administrators change them. They hold from the next start on. */
+/** Shows and changes the cluster's settings. Changes hold from the next start on. */
 import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields } from '@tarvesk/wire';
 import { blankList, type ClusterConfig, type ClusterDnsConfig } from '../config/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
 
-/** A whole number of an administrator's form: what can't be read gives `otherwise`, and the rest is held in bounds. */
+/**
+ * Reads a whole number from an administrator's form. Anything else gives `otherwise`, and the number is kept between
+ * `min` and `max`.
+ */
 const wholeWithin = (value: unknown, otherwise: number, min: number, max: number): number =>
   Math.min(max, Math.max(min, Math.trunc(Number(value)) || otherwise));
 
 const CLOUDFLARE = 'cloudflare';
 
-/** The fields of `given` that are texts, each as `read` gives it. */
+/** Takes the texts from a form. Each is read by the rule of its name. */
 function texts<Name extends string>(
   given: Fields,
   rules: Record<Name, (text: string) => string>,
@@ -31,17 +34,17 @@ function changedDns(before: ClusterDnsConfig, given: Fields): ClusterDnsConfig {
     ...texts(given, { provider: (text) => text || CLOUDFLARE, zone: same, record: lower }),
     ...(typeof enabled === 'boolean' && { enabled }),
     ...(downSeconds !== undefined && { downSeconds: wholeWithin(downSeconds, 300, 30, 3600) }),
-    // The form shows the token to nobody, so an empty one means that it was not touched.
+    // The form never shows the token. So an empty one means that nobody has changed it.
     ...(typeof token === 'string' && token.trim() && { token: token.trim() }),
     ...(token === null && { token: '' }),
   };
 }
 
-/** As administrators see it: of the token only whether there is one. */
+/** The DNS settings as administrators see them. They only learn whether there is a token. */
 const dnsView = ({ token, api: _api, ...dns }: ClusterDnsConfig) => ({ ...dns, tokenSet: Boolean(token) });
 
 export function createClusterSettings({ cfg, rules, settings, resolve4 }: AdministrationNeeds) {
-  /** The server goes on with what it started with. */
+  /** The settings with which the server has started. */
   const inForce = cfg.cluster;
 
   return {
@@ -57,7 +60,8 @@ export function createClusterSettings({ cfg, rules, settings, resolve4 }: Admini
           ...(nodes !== undefined && { nodes: blankList(nodes) }),
           ...(port !== undefined && { port: wholeWithin(port, 443, 1, 65_535) }),
           ...(rf !== undefined && { rf: wholeWithin(rf, 2, 1, 7) }),
-          // What is saved replaces the configured part whole, so the first change starts from that.
+          // Saved DNS settings replace the configured ones whole. So the first change begins with the configured
+          // ones.
           ...(isFields(dns) && { dns: changedDns(before.dns ?? inForce.dns, dns) }),
         };
         draft.cluster = saved;
@@ -67,7 +71,7 @@ export function createClusterSettings({ cfg, rules, settings, resolve4 }: Admini
 
     view: () => ({ ...inForce, dns: dnsView(inForce.dns) }),
 
-    /** The addresses that the domain has now, to fill the list of nodes from. */
+    /** The IPv4 addresses to which the domain leads now. An administrator can fill the list of nodes with them. */
     async dnsPeers() {
       const domain = (inForce.domain || rules.domain).trim().toLowerCase();
       try {

@@ -1,4 +1,4 @@
-/** The domains that this server serves, as its administrators set them. */
+/** Changes the list of domains that this server serves. */
 import { AppError } from '@tarvesk/basics';
 import { blankList } from '../config/index.ts';
 import type { AdministrationNeeds } from './needs.ts';
@@ -6,7 +6,7 @@ import type { AdministrationNeeds } from './needs.ts';
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
 
 export const createDomains = ({ settings, rules }: AdministrationNeeds) => ({
-  /** Holds from the next start on. */
+  /** Saves the list. It holds from the next start on. */
   save(value: unknown): string[] {
     if (typeof value !== 'string' && !Array.isArray(value))
       throw new AppError('нужен массив domains', { status: 400 });

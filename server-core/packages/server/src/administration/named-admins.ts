@@ -1,4 +1,4 @@
-/** Whom the configuration's names of administrators mean. */
+/** Finds out which users the configuration's names of administrators mean. */
 import { fieldsOf, localOf, textsOf } from '@tarvesk/wire';
 import type { Config } from '../config/index.ts';
 import type { Store } from '../store/index.ts';
@@ -6,8 +6,8 @@ import type { Store } from '../store/index.ts';
 type Named = Pick<Config, 'admins' | 'domain'>;
 
 /**
- * A name without a domain stays with whoever had it first: after a change of domain it is free for strangers. Whoever is taken
- * out of the settings is no administrator any more.
+ * A name without a domain stays with the user who had it first. After a change of the server's domain a stranger
+ * could otherwise sign up under it. A user who is taken out of the settings is no administrator any more.
  */
 export function namedAdmins({ admins, domain }: Named, store: Store, log: (line: string) => void): string[] {
   const known = fieldsOf(JSON.parse(store._meta('admin:names') ?? 'null'));
@@ -15,23 +15,24 @@ export function namedAdmins({ admins, domain }: Named, store: Store, log: (line:
     typeof id === 'string' && (store.hasAccount(id) || store.getTombstone(id) !== null);
   const present = store.listAdmins();
   const meant = new Map<string, string>();
-  // Nobody's name has capitals, however the operator writes it.
+  // Operators also write names in capitals, while those of users have none.
   for (const name of admins.filter(Boolean).map((written) => written.toLowerCase())) {
     const today = name.includes(':') ? name : `${name}:${domain}`;
-    // Older versions have noted nobody's name, but who is an administrator.
+    // Earlier releases have noted who is an administrator, but not by which name.
     const others = present.filter((id) => localOf(id) === name);
     const id = [known[name], today, ...others].find(isTaken) ?? today;
     if (id !== today) log(`ℹ администратор «${name}» — это ${id}; если нужен ${today}, впишите его целиком`);
     meant.set(name, id);
   }
   const named = [...meant.values()];
-  // Only since the last start: another administrator may have made him one anew. Older versions have not noted whom they named then.
+  // Only users whom the settings named at the last start lose their rights. Others were appointed by an
+  // administrator. Earlier releases didn't note whom they named, so there all known names count.
   const before = textsOf(JSON.parse(store._meta('admin:named') ?? 'null') ?? Object.values(known));
   for (const id of new Set([...named, ...before])) {
     const [account, isNamed] = [store.getAccount(id), named.includes(id)];
     if (!account || store.getTombstone(id)) continue;
     if (Boolean(account.isAdmin) === isNamed) continue;
-    // Sign-in tells clients by this mark whether to show the administration.
+    // Clients learn by this mark at their sign-in whether to show the administration.
     store.setAdmin(id, isNamed);
     if (!isNamed) log(`ℹ ${id} больше не администратор: в настройках этого имени нет`);
   }

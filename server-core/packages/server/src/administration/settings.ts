@@ -1,4 +1,7 @@
-/** The administrator's saved settings: read at start, laid over the configuration, saved after every change. */
+/**
+ * The administrators' saved settings. They are read at the start, laid over the configuration, and saved after every
+ * change.
+ */
 import { isDeepStrictEqual } from 'node:util';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { isFields } from '@tarvesk/wire';
@@ -10,7 +13,7 @@ import type { Store } from '../store/index.ts';
 
 export interface AdminCfg {
   domains?: string[];
-  /** By the operator, at the last start. */
+  /** The domains that the operator had listed at the last start. */
   listedDomains?: string[];
   cluster?: Partial<ClusterConfig>;
   udp: UdpSettings;
@@ -33,7 +36,8 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
       if (!isFields(parsed)) throw new Error('не объект');
       saved = parsed;
     } catch (error) {
-      // The next save would replace the text, and with it every setting that a person could still read from it.
+      // The next save would replace the damaged text, and a person can still read settings from it. So it is kept
+      // apart.
       store._meta(UNREADABLE_KEY, text);
       log(
         `⚠ настройки администратора не читаются (${errorMessage(error)}), копия сохранена в «${UNREADABLE_KEY}»`,
@@ -46,7 +50,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
     tier: { days: 0, minKb: 256, drives: [], ...saved.tier },
   };
 
-  /** All or nothing: when `edit` refuses, or the database does, the settings stay as they were. */
+  /** Changes the settings. When `edit` refuses the change, or the database does, all stay as they were. */
   function change(edit: (draft: AdminCfg) => void): void {
     const draft = structuredClone(adminCfg);
     edit(draft);
@@ -64,7 +68,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
     log(`⚠ ${errorMessage(error)}`);
   }
   return {
-    /** Live: whoever reads it sees each change at once. */
+    /** The present settings. Each change is seen here at once. */
     adminCfg,
     change,
   };
@@ -72,7 +76,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
 
 export type AdminSettings = ReturnType<typeof loadAdminSettings>;
 
-/** Lays the saved settings over the live configuration, and names those that the operator set otherwise. */
+/** Lays the saved settings over the configuration, and logs which ones the operator has set differently. */
 export function applyAdminSettings(
   cfg: Config,
   { historyRetention, storageMaxBytes, cluster }: Partial<AdminCfg>,
@@ -84,7 +88,7 @@ export function applyAdminSettings(
   if (isFields(cluster)) {
     const { dns } = cluster;
     saved.cluster = { ...cfg.cluster, ...cluster };
-    // Where the provider answers is set by the operator alone: the token must go nowhere else.
+    // The token for the DNS provider must not go anywhere else, so only the operator can set the provider's address.
     if (dns) saved.cluster.dns = { ...cfg.cluster.dns, ...dns, api: cfg.cluster.dns.api };
   }
   const changed = Object.entries(saved).filter(
@@ -97,8 +101,10 @@ export function applyAdminSettings(
 }
 
 /**
- * Those of its accounts and rooms while nobody lists any: one may have moved to a homeserver of its own, and only a list tells.
- * What the operator has changed in his list since the last start changes in the one that an administrator has saved.
+ * The domains that this server answers for.
+ * While nobody has listed any, these are the domains of its accounts and rooms. With a list, a domain can move to a
+ * homeserver of its own. If the operator has changed the configured list since the last start, the list that an
+ * administrator has saved changes in the same way.
  */
 export function servedDomains(
   { domain, domains = [] }: Pick<Config, 'domain' | 'domains'>,

@@ -1,4 +1,4 @@
-/** When media files move to the distributed drive, and the administrator's own drives there. */
+/** Sets when files move to the distributed drive, and which drives there belong to the administrators. */
 import { refusal } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
@@ -13,7 +13,7 @@ const oneOf =
   (value: number): boolean =>
     choices.includes(value);
 
-/** In the order in which a refusal names them. */
+/** The numbers that can be changed, in the order in which they are checked. */
 const NUMBERS = {
   days: [oneOf(COLD_DAYS), 'Порог: 0 (выкл), 1, 3, 5, 7, 14 или 30 дней'],
   minKb: [(kb: number) => kb >= 16 && kb <= 65_536, 'Минимальный размер: от 16 КБ до 64 МБ'],

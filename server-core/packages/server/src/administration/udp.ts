@@ -1,4 +1,4 @@
-/** How calls over UDP find this server and the nodes that announce themselves to it. */
+/** Sets how calls over UDP find this server and the nodes that announce themselves here. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import { cleanHost, newNodeToken, udpNodeId } from '../calls/index.ts';
@@ -6,7 +6,7 @@ import type { AdministrationNeeds } from './needs.ts';
 
 const MODES = ['off', 'auto', 'custom'] as const;
 
-/** A number that is no port leaves the old one. */
+/** Reads a port. Anything else leaves the old one. */
 function portOr(value: unknown, before: number): number {
   const port = Math.trunc(Number(value));
   return port >= 1 && port <= 65_535 ? port : before;
@@ -15,7 +15,7 @@ function portOr(value: unknown, before: number): number {
 export function createUdpAdministration({ settings, fleet, now }: AdministrationNeeds) {
   const secondsSince = (time: number): number => Math.floor((now() - time) / 1000);
 
-  /** Includes the nodes' shared token: whoever installs a node needs it. */
+  /** What administrators see. The nodes' shared token is shown, since a new node needs it. */
   const view = () => ({
     ...settings.adminCfg.udp,
     autoHost: fleet.knownAutoHost(),

@@ -1,4 +1,4 @@
-/** What administrators see of the server's updates, and change in them. */
+/** Shows the state of the server's updates, looks for a new release, and chooses the mirror. */
 import { AppError } from '@tarvesk/basics';
 import { UPDATE_MIRRORS } from '@tarvesk/updates/homeserver';
 import { asText } from '@tarvesk/wire';

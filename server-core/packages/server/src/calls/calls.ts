@@ -1,4 +1,4 @@
-/** Everything that relays calls in this process, as one area. */
+/** Puts together all that relays calls in this process. */
 import { RELAY_PATH } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { createOwnRelays } from './own-relays.ts';
@@ -17,7 +17,7 @@ export function createCalls({
   return {
     tickets,
     own,
-    /** Whether a call is being relayed: a restart would cut it. */
+    /** Whether a call is being relayed. A restart would cut it. */
     busy: (): boolean => web.busy() || own.busy(),
     area: {
       upgrades: { [RELAY_PATH]: web.handleUpgrade },

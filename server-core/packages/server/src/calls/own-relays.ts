@@ -1,4 +1,4 @@
-/** The call relays that a homeserver runs itself: the stealth relay, the reflector and the UDP relay. */
+/** Runs the homeserver's own call relays: the stealth relay, the reflector and the UDP relay. */
 import { errorMessage } from '@tarvesk/basics';
 import {
   createRelay,
@@ -25,10 +25,13 @@ interface OwnRelayNeeds {
   readonly log: (line: string) => void;
 }
 
-/** "stealth://host:8810" gives 8810; an address without a port names a relay that runs elsewhere. */
+/**
+ * The port at the end of a relay's address, such as 8810 in "stealth://host:8810". Without a port the relay runs
+ * elsewhere.
+ */
 const relayPort = (relayUrl = ''): number => Number(/:(\d+)\s*$/.exec(relayUrl)?.[1] ?? 0);
 
-/** The relays say the same as this server does. */
+/** The relays log nothing themselves, since the server says the same. */
 const silent = { log: () => {} };
 
 export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRelayNeeds) {
@@ -47,7 +50,7 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
       down: (error) => log(`⚠ ${down}: ${errorMessage(error)}`),
     });
     running.push(started);
-    // The server was told to end in the meantime.
+    // The server was told to end while the relay was starting.
     if (stopped) stop();
     return started;
   }
@@ -58,14 +61,17 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
     return createRelay({ psk, port, verify: tickets.relayTicketOk, ...silent });
   }
 
-  /** Ends the calls as well, and gives the ports back. */
+  /** Closes the relays. Their calls end, and their ports are free again. */
   function stop(): void {
     stopped = true;
     for (const { close } of running.splice(0)) close();
   }
 
   return {
-    /** Completes when all have been tried: one that can't start is logged, and holds up neither the others nor the server. */
+    /**
+     * Starts all relays, and resolves when each has been tried. One that can't start is logged, and holds up nothing
+     * else.
+     */
     async start() {
       if (cfg.startRelay === false || env.TARVESK_NO_INPROC_RELAY === '1') return;
       const port = relayPort(cfg.relayUrl);
@@ -80,9 +86,9 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
         createUdpRelay({ port: portSetting('TARVESK_UDP_RELAY_PORT', UDP_RELAY_PORT, env), ...silent }),
       );
     },
-    /** Whether a call runs over the stealth relay: an update would cut it. */
+    /** Whether a call runs over the stealth relay. An update would cut it. */
     busy: (): boolean => (relay?.service?.calls.size ?? 0) > 0,
-    /** Null while they don't run. */
+    /** The stealth relay. Null while it doesn't run. */
     get relay(): Service | null {
       return relay?.service ?? null;
     },

@@ -1,4 +1,4 @@
-/** Tickets by which the call relays tell legs of calls that a user of this server set up. */
+/** Makes and checks the tickets of calls. By them the relays know that a user of this server has set up the call. */
 import { createHmac } from 'node:crypto';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { keptSecret, type Store } from '../store/index.ts';
@@ -11,7 +11,7 @@ export function createRelayTickets(store: Pick<Store, '_meta'>) {
 
   return {
     relayTicket,
-    /** Judges the ticket as it came. */
+    /** Checks a ticket as it came, of whatever type. */
     relayTicketOk: (callId: string, ticket: unknown): boolean =>
       typeof ticket === 'string' && textEqual(ticket, relayTicket(callId)),
   };
@@ -19,12 +19,12 @@ export function createRelayTickets(store: Pick<Store, '_meta'>) {
 
 export type RelayTickets = ReturnType<typeof createRelayTickets>;
 
-/** Kept, so that tickets stay valid over a restart. */
+/** The secret behind the tickets. It is kept, so that they stay valid over a restart. */
 function relaySecret(store: Pick<Store, '_meta'>): string {
   try {
     return keptSecret(store, 'relaySecret');
   } catch {
-    // Calls work all the same; only the tickets do not outlive the process.
+    // Calls work without a kept secret too. Only the tickets end with the process.
     return randomHex(32);
   }
 }

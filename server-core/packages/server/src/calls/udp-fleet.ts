@@ -1,4 +1,4 @@
-/** The UDP call nodes that announce themselves here, and the list of them that clients get. */
+/** Knows the UDP call nodes that announce themselves here, and lists them for clients. */
 import { randomBytes } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
@@ -6,7 +6,7 @@ import type { HostLookup } from '@tarvesk/platform';
 import { REFLECTOR_PORT, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { fieldsOf } from '@tarvesk/wire';
 
-/** What the administrator has set for calls over UDP. */
+/** What administrators have set for calls over UDP. */
 export interface UdpSettings {
   mode: 'off' | 'auto' | 'custom';
   host: string;
@@ -21,7 +21,7 @@ interface UdpNode {
   readonly relayPort: number;
   readonly country: string;
   readonly version: string;
-  /** Where the announcement came from. */
+  /** The address from which the announcement came. */
   readonly ip: string;
   readonly firstSeen: number;
   readonly lastSeen: number;
@@ -30,7 +30,7 @@ interface UdpNode {
 type UdpClientEntry = Pick<UdpNode, 'host' | 'rzPort' | 'relayPort' | 'country'>;
 
 interface UdpClientSettings {
-  /** The first entry, for clients that know one address only. */
+  /** The first node's fields, for clients that know one address only. */
   readonly host: string;
   readonly rzPort: number;
   readonly relayPort: number;
@@ -40,7 +40,10 @@ interface UdpClientSettings {
 export const UDP_NODE_TTL = 150_000;
 const MAX_NODES = 10_000;
 const AUTO_HOST_TTL = 3_600_000;
-/** When no name server has answered, as while the machine's network still starts. */
+/**
+ * After so long the server's own UDP address is looked up again if no name server has answered, as while the
+ * machine's network still starts.
+ */
 const AGAIN_MS = 60_000;
 const NO_SUCH_NAME: ReadonlySet<unknown> = new Set(['ENOTFOUND', 'ENODATA']);
 
@@ -91,7 +94,7 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
     return autoHost;
   }
 
-  /** By what is known now. */
+  /** The settings for clients, by the addresses that are known now. */
   function udpClientCfgSync(): UdpClientSettings | null {
     const { mode, host, rzPort, relayPort } = settings();
     if (mode === 'off') return null;
@@ -107,7 +110,7 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
     return first ? { host: first.host, rzPort: first.rzPort, relayPort: first.relayPort, nodes } : null;
   }
 
-  /** Takes a node's announcement; refuses a caller without the shared token. */
+  /** Takes a node's announcement. Refuses a caller without the shared token. */
   function announce(body: Record<string, unknown>, ip: string): void {
     const expected = settings().nodeToken ?? '';
     if (!expected || !textEqual(String(body.token ?? ''), expected))
@@ -134,7 +137,7 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
 
   return {
     udpNodes,
-    /** The address that "auto" stands for, as far as it is known. */
+    /** The address that the mode "auto" stands for. Null until it was looked up. */
     knownAutoHost: () => autoHost,
     forgetAutoHost() {
       autoHost = null;

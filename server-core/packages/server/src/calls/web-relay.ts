@@ -1,4 +1,4 @@
-/** Forwards the encrypted media of calls between the WebSockets that joined under the same call id. */
+/** Forwards the encrypted media of a call between the WebSockets that have joined it. */
 import type { EventEmitter } from 'node:events';
 import type { Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
@@ -42,7 +42,7 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
   });
 
   function onMessage(this: RelayLeg, data: Buffer): void {
-    // Frames that were on their way when the leg was refused still arrive here.
+    // Frames that were on their way when the server closed the socket still arrive here.
     if (this.readyState !== WebSocket.OPEN) return;
     if (table.has(this)) {
       table.forward(this, data);
@@ -65,7 +65,7 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
 
   return {
     handleUpgrade: door.handleUpgrade,
-    /** Drops the legs that have been silent since the last call. */
+    /** Drops the sockets that have been silent since the last look. */
     heartbeat() {
       for (const leg of door.sockets) if (!door.probe(leg)) leg.terminate();
     },

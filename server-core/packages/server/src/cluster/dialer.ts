@@ -1,4 +1,6 @@
-/** Reaches a node at its address under the cluster's name: the domain's one certificate serves all nodes. */
+/**
+ * Talks to another node at its own address under the cluster's name, since all nodes share that domain's certificate.
+ */
 import type { HttpClient } from '@tarvesk/platform';
 
 const MAX_REPLY = 2_000_000;
@@ -20,7 +22,7 @@ export const createNodeDialer =
       timeoutMs,
       maxBytes: MAX_REPLY,
       truncate: true,
-      // The operator lists the nodes, often by addresses of an own network.
+      // The operator has listed the nodes, often by addresses of a private network.
       allowPrivate: true,
     });
     return { status: reply.status, body: reply.body.toString('utf8') };

@@ -8,7 +8,7 @@ interface ARecord {
 }
 
 export interface DnsProvider {
-  /** Fails when the records can't be read: nothing may then be changed. */
+  /** Throws when the records can't be read. Then none may be changed. */
   listA(): Promise<ARecord[]>;
   createA(ip: string): Promise<boolean>;
   deleteA(id: string): Promise<boolean>;
@@ -18,7 +18,7 @@ interface CloudflareOptions {
   readonly http: HttpClient;
   readonly api: string;
   readonly token: string;
-  /** The zone's id or its name. */
+  /** The id or the name of the DNS zone. */
   readonly zone: string;
   readonly record: string;
   readonly timeoutMs?: number;
@@ -68,7 +68,7 @@ export function makeCloudflareDns({
       return result.map(({ id, content }) => ({ id: asText(id), ip: asText(content) }));
     },
     async createA(ip) {
-      // Not proxied: clients need the node's real address.
+      // Clients need the node's real address, so the provider's proxy is switched off.
       const fields = { type: 'A', name: record, content: ip, ttl: 60, proxied: false };
       return (await call('POST', await records(), fields)).done;
     },
@@ -83,10 +83,13 @@ export interface Reconciled {
   readonly records: readonly string[];
 }
 
-/** What fails is tried again at the next pass. */
+/** Whether a change of a record has succeeded. One that fails is tried again at the next pass. */
 const succeeds = (change: Promise<boolean>): Promise<boolean> => change.catch(() => false);
 
-/** Removes only addresses of the cluster, and never the name's last record. */
+/**
+ * Adds and removes records until the name leads to the desired addresses. Only addresses of the cluster are removed,
+ * and never the last record.
+ */
 export async function reconcileA(
   dns: DnsProvider,
   {

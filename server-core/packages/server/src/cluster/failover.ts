@@ -1,4 +1,4 @@
-/** DNS failover: the one node that acts for the cluster keeps the domain's addresses to those that are alive. */
+/** Keeps the domain's DNS addresses to nodes that are alive. One node does this for the whole cluster. */
 import { isIPv4 } from 'node:net';
 import { errorMessage } from '@tarvesk/basics';
 import type { HttpClient } from '@tarvesk/platform';
@@ -31,10 +31,10 @@ export function createFailover({ dns, domain, ids, http, now, log }: FailoverNee
   return {
     configured: provider !== null,
 
-    /** `downMs` tells how long a node has been away; 0 for one that is alive or not yet looked at. */
+    /** `downMs` tells how long a node has been silent. It is 0 for a node that answers, or was not asked yet. */
     async reconcile(downMs: (id: string) => number): Promise<void> {
       if (!provider) return;
-      // A node may be listed by a host name or by an IPv6 address; neither belongs into an A record.
+      // A node may be listed by a host name or by an IPv6 address. Neither belongs into an A record.
       const ours = ids.filter((id) => isIPv4(id));
       const desired = ours.filter((id) => downMs(id) < downSeconds * 1000);
       try {
@@ -46,7 +46,7 @@ export function createFailover({ dns, domain, ids, http, now, log }: FailoverNee
       lastAt = now();
     },
 
-    /** Null while the records are not known. */
+    /** Whether the domain leads to this node. Null while the records are not known. */
     holds: (id: string): boolean | null => (last.records.length > 0 ? last.records.includes(id) : null),
 
     status: (manager: string) => ({

@@ -1,4 +1,7 @@
-/** The journal that the nodes of a cluster share, as one node holds it, and the rule that says who numbers a user's entries. */
+/**
+ * One node's copy of the journal that the nodes of a cluster share. Each user has an owner, the node that numbers the
+ * user's entries.
+ */
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 
@@ -9,7 +12,7 @@ export interface JournalEntry {
   readonly origin: string;
   readonly user: string;
   readonly kind: string;
-  /** The user's number, given by the owner. */
+  /** The entry's number among those of its user, given by the owner. */
   readonly seq: number;
   readonly msgId: string | null;
   readonly data: unknown;
@@ -26,7 +29,7 @@ export interface NewEntry {
 
 const hashOf = (node: string, user: string): string => bytesToHex(sha256(utf8(`${node}\0${user}`)));
 
-/** The same on every node. When a node leaves the list, only its own users move. */
+/** The node that owns a user. All nodes get the same answer. When one leaves the list, only its users move. */
 export function ownerOf(user: string, nodeIds: readonly string[]): string | null {
   let owner: string | null = null;
   let greatest = '';
@@ -37,7 +40,7 @@ export function ownerOf(user: string, nodeIds: readonly string[]): string | null
   return owner;
 }
 
-/** In memory only: a restarted node gets the entries back from the others. */
+/** The journal, in memory only. A node that was restarted gets the entries back from the others. */
 export class Wal {
   readonly nodeId: string;
   readonly entries = new Map<string, JournalEntry>();
@@ -49,7 +52,8 @@ export class Wal {
   constructor(nodeId: string, now: () => number = Date.now) {
     this.nodeId = nodeId;
     this.#now = now;
-    // The others still hold the entries that this node made before it restarted, and would drop their ids as known.
+    // The counter begins at the time. After a restart the other nodes still hold this node's earlier entries, and
+    // would drop new ones with the same ids.
     this.#made = now() * 1000;
   }
 
@@ -68,11 +72,11 @@ export class Wal {
     return entry;
   }
 
-  /** True when the entry changed anything. */
+  /** Takes an entry in. True when it was new. */
   apply(entry: JournalEntry): boolean {
     const { lid, msgId, user, seq } = entry;
     if (!lid || this.entries.has(lid)) return false;
-    // Kept even when its message is known, so that the journals of all nodes become the same.
+    // An entry is kept even when its message is known, so that the journals of all nodes become the same.
     this.entries.set(lid, entry);
     if (msgId && this.msgIds.has(msgId)) return false;
     if (msgId) this.msgIds.set(msgId, entry);
@@ -88,13 +92,13 @@ export class Wal {
     return [...this.entries.keys()];
   }
 
-  /** What is held here and not listed. */
+  /** The entries of this node that are not in the list. */
   missing(lids: readonly unknown[]): JournalEntry[] {
     const held = new Set(lids);
     return [...this.entries.values()].filter(({ lid }) => !held.has(lid));
   }
 
-  /** One text to compare two journals by. */
+  /** The ids of all entries as one text, to compare two journals. */
   snapshot(): string {
     return this.digest().sort().join('|');
   }

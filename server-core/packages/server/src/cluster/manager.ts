@@ -1,4 +1,4 @@
-/** Watches over the nodes of a cluster: their keys, their health, their journals and the domain's addresses. */
+/** Watches the nodes of a cluster: their keys, their health, their journals, and the domain's DNS addresses. */
 import { randomInt } from 'node:crypto';
 import { networkInterfaces } from 'node:os';
 import { every } from '@tarvesk/basics';
@@ -14,7 +14,7 @@ import { makeHttpTransport } from './transport.ts';
 import { createWatch } from './watch.ts';
 
 const TICK_MS = 15_000;
-/** The provider is asked at every fourth look at the nodes. */
+/** The DNS addresses are looked at in every fourth round. */
 const DNS_EVERY = 4;
 
 interface ClusterNeeds {
@@ -82,13 +82,17 @@ function runningCluster(
     nodes: ids,
     transport,
     rf,
-    // A copy left with a dead node is none, and the write would wait for it. Regions of others are not known.
+    // The copy of an entry goes to a node that is alive, or the write would wait in vain. The regions of other nodes
+    // are not known.
     nearest: (id, all) => all.find((other) => other !== id && isAlive(other)),
     now,
   });
   const failover = createFailover({ dns, domain, ids, http, now, log });
 
-  /** Every node works this out for itself. While their views differ, two may act; what they do comes to the same. */
+  /**
+   * The node that changes the DNS addresses: the first one that is alive. Each node works this out for itself. If two
+   * act for a while, they do the same.
+   */
   const actingNode = (): string => ids.find(isAlive) ?? selfIp;
   const isActing = (): boolean => failover.configured && selfIp !== '' && actingNode() === selfIp;
 
@@ -115,12 +119,12 @@ function runningCluster(
   return {
     enabled: true as const,
     replicator,
-    /** Looks at the other nodes now, as every 15 seconds. */
+    /** Looks at the other nodes now. Otherwise that happens every 15 seconds. */
     tick: job.run,
     stop: job.stop,
     handleNodeMessage: transport.handleIncoming,
 
-    /** Those that clients may choose by hand. */
+    /** The nodes that clients may choose by hand. */
     clientNodes: () => {
       const named = new Map<string, { host: string; cc: string; label: string }>();
       for (const { fqdn, cc } of topology.nodes) {

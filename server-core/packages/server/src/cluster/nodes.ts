@@ -1,23 +1,23 @@
-/** The nodes of a cluster as the operator lists them, and which of them this one is. */
+/** Reads the operator's list of nodes, and finds out which of them this one is. */
 import { isIPv6 } from 'node:net';
 import type { ClusterConfig } from '../config/index.ts';
 
 export interface ClusterNode {
-  /** The address, or the host name when the line gives no address. */
+  /** The node's address, or its host name when the line gives no address. */
   readonly host: string;
   readonly ip: string;
   readonly fqdn: string;
-  /** Two capital letters, or empty. */
+  /** The country code: two capital letters, or empty. */
   readonly cc: string;
   readonly port: number;
 }
 
 const IPV4 = /^\d{1,3}(\.\d{1,3}){3}$/;
 const IPV6 = /^(?=.*:)[\da-f:]+$/i;
-/** An address in brackets or a text without colons, and its port. */
+/** Matches an address in brackets or a text without colons, and an optional port. */
 const HOST_AND_PORT = /^(\[[^\]]*\]|[^:/]+)(?::(\d+))?$/;
 
-/** An address, a country code and a host name in any order, between blanks. */
+/** Reads a line of the list: an address, a country code and a host name in any order, with blanks between them. */
 export function parseNodeLine(line: string, defaultPort: number): ClusterNode | null {
   let [ip, fqdn, cc, port] = ['', '', '', defaultPort];
   for (const token of line.split(/\s+/)) {
@@ -37,16 +37,16 @@ export function parseNodeLine(line: string, defaultPort: number): ClusterNode | 
   return host ? { host, ip, fqdn, cc, port } : null;
 }
 
-/** The first part of a host name, as people call the node. */
+/** The first part of a host name, in capitals. So people call the node. */
 export const nodeLabel = (fqdn: string): string => fqdn.split('.')[0]?.toUpperCase() ?? '';
 
 export interface Topology {
   readonly domain: string;
   readonly port: number;
   readonly nodes: readonly ClusterNode[];
-  /** Empty when it is neither set nor found among the machine's addresses. */
+  /** This node's address. Empty when it is neither set nor found among the machine's addresses. */
   readonly selfIp: string;
-  /** Every node computes the same list from the same settings. */
+  /** The ids of all nodes. Every node gets the same list from the same settings. */
   readonly ids: readonly string[];
   nodeOf(id: string): ClusterNode | undefined;
   urlOf(id: string): string;

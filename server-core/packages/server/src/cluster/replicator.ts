@@ -1,4 +1,4 @@
-/** One node's part in the shared journal: writes reach the user's owner, and every entry reaches every node. */
+/** One node's part in the shared journal. Each write goes to the user's owner, and each entry reaches every node. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { asText, type Fields, fieldsOf, listOf } from '@tarvesk/wire';
 import { type JournalEntry, type NewEntry, ownerOf, Wal } from './log.ts';
@@ -6,18 +6,18 @@ import type { NodeChannel } from './transport.ts';
 
 const FORWARD_MS = 5000;
 const MIRROR_MS = 3000;
-/** Far below what a node takes in one message. */
+/** Entries are sent in messages of this size. A node takes much longer ones. */
 const PUSH_CHARS = 2_000_000;
 
 interface ReplicationOptions {
   readonly id: string;
   readonly nodes: readonly string[];
   readonly transport: Pick<NodeChannel, 'send' | 'onMessage'>;
-  /** From 2 on, another node holds a copy before a write is answered. */
+  /** From 2 on, another node has to hold a copy before a write is answered. */
   readonly rf?: number;
-  /** Where to keep that copy. */
+  /** Chooses the node that gets this copy. */
   readonly nearest?: (id: string, nodes: readonly string[]) => string | undefined;
-  /** Gets every entry once, those made here as well. */
+  /** Called once with every entry, also with those of this node. */
   readonly onEntry?: (entry: JournalEntry) => void;
   readonly now?: () => number;
 }
@@ -57,7 +57,7 @@ export function createReplicationNode({
   const waiting = new Map<string, (answer: Fields | null) => void>();
   let asked = 0;
 
-  /** Null when no answer came in time. */
+  /** Asks another node. Null when no answer came in time. */
   function ask(peer: string, message: Fields, patienceMs: number): Promise<Fields | null> {
     const rid = `r${++asked}-${randomHex(3)}`;
     return new Promise((resolve) => {
@@ -81,7 +81,7 @@ export function createReplicationNode({
     try {
       onEntry(entry);
     } catch {
-      // The journal must become the same everywhere, whatever becomes of an entry here.
+      // The journal must become the same everywhere, even if an entry causes an error here.
     }
   }
 
@@ -89,7 +89,10 @@ export function createReplicationNode({
     for (const peer of peers) if (peer !== except) transport.send(peer, { t: 'gossip', from: id, entry });
   }
 
-  /** One copy elsewhere. Without a confirmation the write goes on: the entry still travels by gossip. */
+  /**
+   * Leaves a copy with another node. If that doesn't confirm it, the write goes on, as all nodes get the entry
+   * afterwards.
+   */
   async function mirror(entry: JournalEntry): Promise<void> {
     const [first] = peers;
     if (first === undefined || rf <= 1) return;
@@ -97,7 +100,7 @@ export function createReplicationNode({
     await ask(target && target !== id ? target : first, { t: 'store', entry }, MIRROR_MS);
   }
 
-  /** A writer that got no answer asks again; its message keeps the number it has. */
+  /** Adds an entry. A writer that got no answer may ask again: then the message keeps its number. */
   function append(entry: NewEntry): JournalEntry {
     const known = entry.msgId && wal.msgIds.get(entry.msgId);
     if (known) return known;
@@ -148,7 +151,7 @@ export function createReplicationNode({
     'write-ok': (_from, answer) => answered(asText(answer.rid), answer),
     store(from, { rid, entry }) {
       const taken = take(entry);
-      // The owner may end right after this copy was made.
+      // The owner may fail right after this copy was made, so this node tells the others.
       if (taken) gossip(taken, from);
       transport.send(from, { t: 'stored', rid });
     },
@@ -181,7 +184,7 @@ export function createReplicationNode({
       if (!answer) throw new Error('timeout forward');
       return { seq: Number(answer.seq), lid: asText(answer.lid), acked: true };
     },
-    /** Tells a node what is held here, so that it sends what is missing. */
+    /** Tells another node which entries are here, so that it sends the missing ones. */
     antiEntropy: (peer: string) => transport.send(peer, { t: 'ae-digest', from: id, lids: wal.digest() }),
     peers: (): string[] => [...peers],
     owner: (user: string): string | null => ownerOf(user, nodes),

@@ -1,4 +1,4 @@
-/** Where the nodes of this server's cluster leave their signed messages. */
+/** The route by which the nodes of this server's cluster send each other signed messages. */
 import { CLUSTER_PATH } from '@tarvesk/wire';
 import { post, Reply, type Route, refuse } from '../http/route.ts';
 import type { ClusterManager } from './manager.ts';

@@ -1,4 +1,4 @@
-/** The signed channel between the nodes of a cluster: only listed nodes are heard, and only fresh messages. */
+/** The signed channel between the nodes of a cluster. Only messages of listed nodes are taken, and only fresh ones. */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Sign, ed25519Verify } from '@tarvesk/crypto/primitives';
 import { CLUSTER_PATH, fieldsOf, isNestedDeeper, parseJson } from '@tarvesk/wire';
@@ -6,7 +6,7 @@ import type { NodeDialer } from './dialer.ts';
 
 export interface ClusterEnvelope {
   from: string;
-  /** In seconds. */
+  /** When the message was signed, in seconds. */
   ts: number;
   /** The message's JSON, exactly as it was signed. */
   body: string;
@@ -15,17 +15,20 @@ export interface ClusterEnvelope {
 
 export interface Peer {
   readonly url: string;
-  /** Empty until learned. */
+  /** The node's public key. Empty until it is learned. */
   pub: string;
-  /** 0 while it answers; absent before the first look. */
+  /** Since when the node has not answered. 0 while it answers, undefined before it was first asked. */
   silentSince?: number;
 }
 
 const FRESH_SEC = 120;
 const SEND_MS = 6000;
-/** What can be read but not written out again would end every later exchange of journals. */
+/**
+ * A message that is nested more deeply could be read, but not written out again. Then no exchange of journals would
+ * work any more.
+ */
 const MAX_DEPTH = 100;
-/** An envelope has four; later versions may add some. */
+/** An envelope has four fields. Later releases may add some. */
 const MAX_FIELDS = 20;
 
 const signedText = (from: unknown, ts: unknown, body: string): Uint8Array => utf8(`${from}\n${ts}\n${body}`);
@@ -59,7 +62,7 @@ type MessageHandler = (from: string, message: unknown) => void;
 interface TransportOptions {
   readonly selfId: string;
   readonly privHex: string;
-  /** Shared with the manager, which fills in the keys as it learns them. */
+  /** The other nodes. The manager fills in their keys as it learns them. */
   readonly peers: ReadonlyMap<string, Peer>;
   readonly dial: NodeDialer;
   readonly now?: () => number;
@@ -72,7 +75,7 @@ export function makeHttpTransport({ selfId, privHex, peers, dial, now = Date.now
     onMessage(next: MessageHandler) {
       handler = next;
     },
-    /** Returns at once; what is lost is made good by the next exchange of journals. */
+    /** Sends a message without waiting. If it is lost, the next exchange of journals makes up for it. */
     send(id: string, message: unknown) {
       const peer = peers.get(id);
       if (!peer) return;
@@ -80,7 +83,8 @@ export function makeHttpTransport({ selfId, privHex, peers, dial, now = Date.now
       dial(peer, CLUSTER_PATH, { body, timeoutMs: SEND_MS }).catch(() => {});
     },
     handleIncoming(rawBody: string): NodeVerdict {
-      // An envelope is one flat object. Anybody can post here, and many small parts take long to read, and much room.
+      // Anybody can post here. A text of countless small parts would take long to read, and an envelope is one flat
+      // object.
       const envelope = isNestedDeeper(rawBody, 1, MAX_FIELDS) ? undefined : parseJson(rawBody);
       if (envelope === undefined) return { ok: false, error: 'bad json' };
       const { from, body } = fieldsOf(envelope);

@@ -1,4 +1,4 @@
-/** Which of the other nodes answer, since when the rest is silent, and the keys by which they are known. */
+/** Knows which of the other nodes answer, since when the others are silent, and the public keys of all. */
 import { errorMessage } from '@tarvesk/basics';
 import { asText, DISCOVERY_PATH, fieldsOf, parseJson } from '@tarvesk/wire';
 import type { NodeDialer } from './dialer.ts';
@@ -46,13 +46,13 @@ export function createWatch({ topology, dial, now, log }: WatchNeeds) {
   return {
     peers,
     isAlive: (id: string): boolean => id === selfIp || peers.get(id)?.silentSince === 0,
-    /** 0 for a node that is alive or not yet looked at. */
+    /** How long a node has been silent. 0 for a node that answers, or was not asked yet. */
     downMs(id: string): number {
       const since = peers.get(id)?.silentSince;
       return since ? now() - since : 0;
     },
     async look(): Promise<void> {
-      // All at once: one that doesn't answer must not make what is known of the others old.
+      // All nodes are asked at once. A silent one would hold up the news of the others.
       await Promise.all([...peers].map(([id, peer]) => learnKey(id, peer)));
       await Promise.all([...peers].map(([id, peer]) => checkHealth(id, peer)));
     },

@@ -10,7 +10,10 @@ export function clusterConfig({ env, file }: Sources) {
   return {
     enabled: flag('TARVESK_CLUSTER', false)(sources, 'enabled'),
     domain: text('TARVESK_CLUSTER_DOMAIN')(sources, 'domain').trim().toLowerCase(),
-    /** One line for each node: its address, and optionally a country code and a host name. Formerly `peers`. */
+    /**
+     * A line for each node: its address, and optionally a country code and a host name. The setting was once called
+     * `peers`.
+     */
     nodes: blankList(env.TARVESK_CLUSTER_NODES || env.TARVESK_CLUSTER_PEERS || own.nodes || own.peers),
     selfIp: text('TARVESK_CLUSTER_SELF_IP')(sources, 'selfIp').trim(),
     port: positive('TARVESK_CLUSTER_PORT', 443)(sources, 'port'),
@@ -24,9 +27,9 @@ export function clusterConfig({ env, file }: Sources) {
 const dnsConfig = (sources: Sources) => ({
   enabled: flag('TARVESK_CLUSTER_DNS', false)(sources, 'enabled'),
   provider: text('TARVESK_CLUSTER_DNS_PROVIDER', 'cloudflare')(sources, 'provider'),
-  /** Where the provider's API answers. */
+  /** The address of the DNS provider's API. */
   api: text('TARVESK_CLUSTER_DNS_API', DNS_API)(sources, 'api'),
-  /** An operator's secret: never logged or shown. */
+  /** The operator's secret for the DNS provider. It is never logged or shown. */
   token: text('TARVESK_CLUSTER_DNS_TOKEN')(sources, 'token'),
   zone: text('TARVESK_CLUSTER_DNS_ZONE')(sources, 'zone'),
   record: text('TARVESK_CLUSTER_DNS_RECORD')(sources, 'record'),

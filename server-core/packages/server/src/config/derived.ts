@@ -9,7 +9,7 @@ export function derivedConfig(sources: Sources, network: NetworkDefaults) {
     admins,
     /** The first of `admins`. */
     admin: admins[0],
-    /** Served besides the primary domain. */
+    /** The domains that the server serves besides its first one. */
     domains: servedDomains(sources),
     inviteBase: inviteBase(sources, network),
     oauthProvider: isOauthProvider(sources),
@@ -17,11 +17,11 @@ export function derivedConfig(sources: Sources, network: NetworkDefaults) {
       sources,
       'oauthProviderDomain',
     ),
-    /** Empty: groups are neither published nor searched for. */
+    /** The address of the group registry. Without one, groups are neither published nor searched for. */
     registryUrl: withoutSlash(clearableText('TARVESK_REGISTRY', network.registryUrl)(sources, 'registryUrl')),
-    /** Empty or "off": no statistics are sent. */
+    /** Where statistics are sent. Nowhere, if it is empty or "off". */
     statsUrl: walletUrl(sources, network, 'TARVESK_STATS_URL', 'statsUrl', '/api/stats/report'),
-    /** Empty or "off": the drive keeps the tariff of these settings. */
+    /** Where the drive's tariff is published. If it is empty or "off", the tariff of these settings stays. */
     bankEconUrl: walletUrl(sources, network, 'TARVESK_BANK_ECON_URL', 'bankEconUrl', '/api/drive/econ'),
   };
 }
@@ -41,12 +41,15 @@ function inviteBase(sources: Sources, { inviteSite, formerInviteSite }: NetworkD
   return isFormer ? inviteSite : base;
 }
 
-/** `true` in the file holds whatever the environment says. */
+/** Whether this server is the network's sign-in provider. `true` in the file counts, whatever the environment says. */
 function isOauthProvider({ env, file }: Sources): boolean {
   return file.oauthProvider === true || String(env.TARVESK_OAUTH_PROVIDER ?? file.oauthProvider) === 'true';
 }
 
-/** One rewards address moves all addresses of the wallet service, and each can still be set by itself. */
+/**
+ * An address of the wallet service. The rewards address moves all of them to its own server, and each can still be
+ * set by itself.
+ */
 function walletUrl(
   sources: Sources,
   { walletOrigin }: NetworkDefaults,

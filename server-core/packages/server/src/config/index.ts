@@ -8,13 +8,13 @@ import { KEYS, type KeyedConfig } from './keys.ts';
 import { NETWORK_DEFAULTS, type NetworkDefaults } from './network-defaults.ts';
 import { type Env, readSettingsFile, type Sources } from './sources.ts';
 
-/** What only the program that builds the server can set. */
+/** Settings that only the program that builds the server can give. */
 interface ConstructionConfig {
-  /** False: no call relays in this process. */
+  /** False: the process runs no call relays. */
   startRelay?: boolean;
-  /** True: other servers may have private and local addresses. */
+  /** True: other homeservers may have private and local addresses. */
   federationAllowPrivate?: boolean;
-  /** False: no link previews. */
+  /** False: there are no link previews. */
   linkPreview?: boolean;
   /** False: new groups never get the large-group flag. */
   largeGroups?: boolean;
@@ -28,7 +28,7 @@ export type Config = KeyedConfig &
   ReturnType<typeof derivedConfig> &
   ConstructionConfig & { cluster: ClusterConfig };
 
-/** Never fails: a settings file that can't be used is reported and counts as empty. */
+/** Loads the configuration. This never fails: a settings file that can't be used is reported and counts as empty. */
 export function loadConfig(env: Env = process.env, network: NetworkDefaults = NETWORK_DEFAULTS): Config {
   const { settings, path, problem } = readSettingsFile(env);
   if (problem) console.error('Не удалось прочитать конфиг', path, problem);
@@ -41,7 +41,7 @@ function keyedConfig(sources: Sources): KeyedConfig {
   return Object.fromEntries(values);
 }
 
-/** Why the settings file that the environment names can't be used, for a program that must not start without it. */
+/** Why the settings file can't be used. For programs that must not start without it. */
 export function settingsFileProblem(env: Env = process.env): string | null {
   const { path, problem } = readSettingsFile(env);
   return problem && `Не удалось прочитать конфиг ${path}: ${problem}`;

@@ -1,4 +1,4 @@
-/** The settings that follow one rule each: key, environment variable, default. */
+/** The settings that follow one rule each: a key of the file, an environment variable, a default. */
 import { GIB } from '@tarvesk/basics';
 import { HOMESERVER_PORTS, isFields, listOf, parseJson } from '@tarvesk/wire';
 import { isValidRetention } from '../retention.ts';
@@ -18,7 +18,7 @@ import {
   text,
 } from './sources.ts';
 
-/** The signed list of first nodes, and the ways to fetch a newer one. */
+/** The maintainer's signed list of the first dead-drop nodes, and the ways to fetch a newer one. */
 export interface DeaddropBootstrap {
   maintainerPub?: string;
   doh?: { name: string; url: string }[];
@@ -28,7 +28,7 @@ export interface DeaddropBootstrap {
 
 export type PartnerKeys = Record<string, { ed: string; x: string }>;
 
-/** More than a server can have: each that is free and allowed is opened. */
+/** The ports that a homeserver tries to open. On most machines some are taken, or need more rights. */
 export const USUAL_PORTS = [8801, ...HOMESERVER_PORTS.filter((port) => port !== 8801)];
 
 const recordOf = <T>(value: unknown): Record<string, T> =>
@@ -45,19 +45,19 @@ const storagePaths: Rule<string[] | undefined> = ({ env, file }, key) =>
 const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) =>
   [parseJson(env.TARVESK_RELAY_URLS ?? ''), file[key]].find(Array.isArray);
 
-/** Each as a text, whatever was written: clients are told of all of them. */
+/** Addresses by domain. Clients are told of all of them, so each becomes a text, whatever was written. */
 const addresses = (value: unknown): Record<string, string> =>
   Object.fromEntries(
     Object.entries(recordOf(value)).flatMap(([name, address]) => (address ? [[name, String(address)]] : [])),
   );
 
-/** In whole ones: any other amount would refuse every sign-up. */
+/** A whole number of tovels. Any other amount would make every sign-up fail. */
 const tovels =
   (variable: string): Rule<number> =>
   (sources, key) =>
     Math.min(Number.MAX_SAFE_INTEGER, Math.floor(numberOrZero(variable, 0)(sources, key)));
 
-/** A typing error must not delete messages. */
+/** A period. An unknown name means "forever": a typing error must not delete messages. */
 const period =
   (variable: string, fallback: string): Rule<string> =>
   (sources, key) => {

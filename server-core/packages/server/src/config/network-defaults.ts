@@ -1,7 +1,7 @@
-/** Addresses of the network's own services that a server uses when its operator names none. */
+/** The network's own services, which a server uses when its operator names no others. */
 export interface NetworkDefaults {
   inviteSite: string;
-  /** Settings that still name this site are read as naming the current one. */
+  /** A former address of the invite site. Settings that still name it are read as naming the present one. */
   formerInviteSite: string;
   oauthProviderDomain: string;
   registryUrl: string;
@@ -10,7 +10,10 @@ export interface NetworkDefaults {
   deaddropSeeds: readonly string[];
 }
 
-/** Empty means that there is no such service: a server then neither reports nor publishes anywhere by itself. */
+/**
+ * Empty addresses mean that there is no such service. The server then neither reports nor publishes anything by
+ * itself.
+ */
 export const NETWORK_DEFAULTS: NetworkDefaults = {
   inviteSite: '',
   formerInviteSite: '',

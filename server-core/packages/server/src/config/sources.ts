@@ -1,4 +1,4 @@
-/** Where settings come from, and the rules by which the environment, the file and a default follow each other. */
+/** Reads settings: the environment comes before the file, and the file before the default. */
 import { readFileSync } from 'node:fs';
 import { errorMessage } from '@tarvesk/basics';
 import { isFields, parseJson } from '@tarvesk/wire';
@@ -14,7 +14,7 @@ export interface Sources {
 interface SettingsFile {
   settings: Settings;
   path: string;
-  /** Why an existing file counts as empty. */
+  /** Why the file counts as empty although it is there. */
   problem: string | null;
 }
 
@@ -31,18 +31,18 @@ export function readSettingsFile(env: Env): SettingsFile {
   }
 }
 
-/** Reads one key. Whoever uses a setting checks its range. */
+/** Reads one setting. Its range is checked where it is used. */
 export type Rule<T> = (sources: Sources, key: string) => T;
 
-/** An empty text in the environment, and an empty or zero value in the file, leave the choice to the next source. */
+/** The value of a setting, for which an empty text counts as none. In the file 0 counts as none too. */
 export const filled = ({ env, file }: Sources, variable: string, key: string): unknown =>
   env[variable] || file[key] || undefined;
 
-/** Any value that is set counts, also an empty text or zero. */
+/** The value of a setting that may also be an empty text or 0. */
 const given = ({ env, file }: Sources, variable: string, key: string): unknown =>
   env[variable] ?? file[key] ?? undefined;
 
-/** People write a code or a key of digits without quotes. */
+/** A text. Numbers become texts: people write a code of digits without quotes. */
 export const text =
   (variable: string, fallback = ''): Rule<string> =>
   (sources, key) =>
@@ -53,13 +53,13 @@ export const optionalText =
   (sources, key) =>
     text(variable)(sources, key) || undefined;
 
-/** A text that may be emptied on purpose. */
+/** A text that the operator may empty on purpose. */
 export const clearableText =
   (variable: string, fallback: string): Rule<string> =>
   (sources, key) =>
     String(given(sources, variable, key) ?? fallback);
 
-/** What is no number leaves the default in force; the start names it. */
+/** A number, or the default for anything else. The start names such a mistake. */
 function finite(value: unknown, fallback: number): number {
   const found = Number(value ?? fallback);
   return Number.isNaN(found) ? fallback : found;
@@ -70,7 +70,7 @@ export const number =
   (sources, key) =>
     finite(filled(sources, variable, key), fallback);
 
-/** Where zero means nothing, it leaves the default in force too. */
+/** A number for which 0 means the default too. */
 export const positive =
   (variable: string, fallback: number): Rule<number> =>
   (sources, key) =>
@@ -93,14 +93,14 @@ export const ports =
     return fromEnv.length > 0 ? fromEnv : portsIn(file[key] ?? fallback);
   };
 
-/** Where no port at all is a choice too. */
+/** Whether the operator has written 0 for a list of ports, to have none at all. */
 export const isNone = (written: unknown): boolean => blankList(written).join() === '0';
 export const portsOrNone =
   (variable: string, fallback: readonly number[]): Rule<number[]> =>
   (sources, key) =>
     isNone(filled(sources, variable, key)) ? [] : ports(variable, fallback)(sources, key);
 
-/** A list that consumers read as one text with commas. */
+/** A list that is used as one text with commas. */
 export const joinedText =
   (variable: string): Rule<string> =>
   (sources, key) => {
@@ -108,7 +108,10 @@ export const joinedText =
     return Array.isArray(value) ? value.join(',') : String(value);
   };
 
-/** `accept` turns the parsed value into the setting; it gets nothing when the variable's text is not JSON. */
+/**
+ * A setting that is written as JSON. `accept` turns the parsed value into the setting. It gets undefined when the
+ * text is not JSON.
+ */
 export const json =
   <T>(variable: string, accept: (value: unknown) => T): Rule<T> =>
   ({ env, file }, key) => {
@@ -127,15 +130,15 @@ function asBool(value: string | undefined, fallback: boolean): boolean {
 
 export const isPort = (port: number): boolean => Number.isInteger(port) && port >= 1 && port <= 65535;
 
-/** Written as numbers or as texts, one alone or many. */
+/** Ports that are written as numbers or as texts, one alone or many. */
 const portsIn = (value: unknown): number[] => blankList(value).map(Number).filter(isPort);
 
 const splitAtBlanks = (value: string): string[] => value.split(/[\s,]+/);
 
-/** The items of a list, or the pieces of a text between commas, trimmed and without empty ones. */
+/** The items of a list, or the parts of a text between commas. Blanks around them go, and empty ones too. */
 export const commaList = (value: unknown): string[] => cleanItems(value, (whole) => whole.split(','));
 
-/** The same with blanks as separators too. Items of a list keep their inner blanks. */
+/** Like `commaList`, but blanks separate the parts of a text too. The items of a list keep the blanks inside. */
 export const blankList = (value: unknown): string[] => cleanItems(value, splitAtBlanks);
 
 function cleanItems(value: unknown, split: (whole: string) => string[]): string[] {
@@ -143,6 +146,6 @@ function cleanItems(value: unknown, split: (whole: string) => string[]): string[
   return items.map((item) => String(item).trim()).filter(Boolean);
 }
 
-/** For what is set by the environment alone: a number that is never under its floor. */
+/** A number that can be set by the environment only. It is never below `floor`. */
 export const numberFromEnv = (name: string, otherwise: number, floor: number): number =>
   Math.max(floor, Number(process.env[name]) || otherwise);

@@ -2,7 +2,7 @@
 import { type HttpClient, jsonPost } from '@tarvesk/platform';
 
 const REPORT_MS = 8000;
-/** Nobody reads the answer. */
+/** The answer is not used, so only its beginning is read. */
 const ANSWER_BYTES = 1024;
 
 export const postReport = (

@@ -32,16 +32,16 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
     const place = { endpoints: [endpoint], group };
     try {
       const { nodeId, uptimeMs, acks, bytes } = await deaddrop.health(endpoint);
-      // A node could otherwise report in another's name.
+      // A node counts under its own name only.
       if (nodeId === '' || nodeId === relayId)
         return { relayId, uptimeMs, acks, bytes, ...place, online: true };
     } catch {
-      // Silent, or without an answer that can be read.
+      // The node is silent, or its answer can't be read.
     }
     return { relayId, ...place, online: false };
   }
 
-  /** Never fails: the next report comes in its time. */
+  /** Sends one report. It never fails, and nothing is repeated: the next report comes in its time. */
   return async function reportRewards(): Promise<void> {
     try {
       await deaddrop.refreshNodes();
@@ -54,7 +54,7 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
       const headers = { 'x-report-token': cfg.deaddropRewardsToken };
       await postReport(http, cfg.deaddropRewardsUrl, { samples }, headers);
     } catch {
-      // Nothing is repeated between two reports.
+      // The next report comes in its time.
     }
   };
 }

@@ -1,6 +1,6 @@
 /**
- * The signed report of how much this server delivers, for the network's public statistics: counters, no names. Each one
- * arms the next when it ends.
+ * Reports how many messages this server delivers, for the network's public statistics. The signed report holds
+ * numbers only, no names of users.
  */
 import { randomInt } from 'node:crypto';
 import { isIPv4 } from 'node:net';
@@ -13,7 +13,7 @@ import { postReport } from './post.ts';
 
 const FIRST_MS = 60_000;
 const FIRST_SPREAD_MS = 30_000;
-/** Names that stand for no server of the public network. */
+/** Domains that stand for no server of the public network. */
 const TRIAL_NAME = /(^|\.)(?:invalid|test|example|localhost|local)$/i;
 
 export interface StatsNeeds
@@ -29,7 +29,7 @@ export const reportsStats = ({ statsUrl, storePath, domain }: Config): boolean =
   !isIPv4(domain);
 
 export function createStatsReport({ cfg, store, delivered, version, identity, http, now }: StatsNeeds) {
-  /** Never fails: the next report says the same and more. */
+  /** Sends one report. It never fails: the next one says the same and more. */
   return async function reportStats(): Promise<void> {
     try {
       delivered.persistDelivered();
@@ -41,16 +41,16 @@ export function createStatsReport({ cfg, store, delivered, version, identity, ht
         version,
         ts: Math.floor(now() / 1000),
       };
-      // The receiver puts the same text together, in the same order.
+      // The receiver puts the signed text together from the same fields in the same order.
       const sig = signStatsReport(identity, Object.values(report).join('|'));
       await postReport(http, cfg.statsUrl, { ...report, sig });
     } catch {
-      // The address is the operator's business, and a log full of it would hide what matters.
+      // A failure is not logged. The log would be full of it, and hide what matters.
     }
   };
 }
 
-/** Runs until the server ends. */
+/** Sends reports until the server ends. Each one sets the timer for the next. */
 export function startStats(needs: StatsNeeds): void {
   const { cfg, isEnding, log } = needs;
   const report = createStatsReport(needs);

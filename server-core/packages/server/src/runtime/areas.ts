@@ -1,4 +1,4 @@
-/** The homeserver's areas. A new one is a folder and a line here; they end in reverse order. */
+/** The homeserver's areas. A new area is a folder and a line here. They end in reverse order. */
 import { accountEndArea } from '../account-end/area.ts';
 import { administrationArea } from '../administration/area.ts';
 import { botsArea } from '../bots/area.ts';

@@ -1,4 +1,4 @@
-/** Older versions kept the keys of private channels on the server; they are removed at every start. */
+/** Removes the keys of private channels, which earlier releases kept on the server, at every start. */
 import type { Store } from '../store/index.ts';
 
 export function dropPrivateChannelSecrets(

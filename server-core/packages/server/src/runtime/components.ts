@@ -1,4 +1,4 @@
-/** Makes the homeserver's components and hands each its collaborators. */
+/** Makes the homeserver's components, and gives each the others that it uses. */
 import type { HttpClient } from '@tarvesk/platform';
 import { createAccountEnd } from '../account-end/index.ts';
 import { createLockout } from '../accounts/index.ts';
@@ -29,9 +29,9 @@ type Foundations = Pick<
 > & {
   readonly identity: ServerIdentity;
   readonly http: HttpClient;
-  /** Known once it is built, which needs the components. */
+  /** The dead drops. They are made after the components, since they use them. */
   readonly deadDrops?: () => DeadDrops | null;
-  /** How long other homeservers are waited for, where the defaults don't fit. */
+  /** How long the server waits for other homeservers. Tests set it. */
   readonly staleMs?: number;
   readonly patienceMs?: number;
   /** Operations that a test answers itself, such as those of other homeservers. */
@@ -45,7 +45,8 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
   const { cfg, rules, store, now } = foundations;
   const live = { ...createLive({ store }), ...replace.live };
   const delivered = createDeliveredCounter(store);
-  // The outbox tells senders what became of a message, and delivery hands messages to the outbox.
+  // The outbox and delivery use each other: one tells senders what became of a message, the other hands messages
+  // over.
   const dlvNotify: Delivery['dlvNotify'] = (...fate) => delivery.dlvNotify(...fate);
   const media = createMediaAccess({
     storage: foundations.storage,
@@ -71,7 +72,7 @@ export function createComponents({ replace = {}, ...foundations }: Foundations) 
     mayPost: (...question) => rooms.mayPost(...question),
     mayPostAway: (...question) => rooms.mayPostAway(...question),
   });
-  // Deleting a message asks its room who may, and a room's operations send notices.
+  // Notices and rooms use each other: a room says who may delete a message, and its operations send notices.
   const rooms = {
     ...createRoomOps({
       ...shared,

@@ -1,4 +1,6 @@
-/** What an operator has to know before users tell him: one list, which the log, `/health` and the application's window ask. */
+/**
+ * Finds what an operator has to know before users complain. The log, `/health` and the application's window show it.
+ */
 import { X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
@@ -14,7 +16,7 @@ const LEAST_FREE_FILES = 1000;
 const FULL_PERCENT = 80;
 const RENEW_DAYS = 14;
 
-/** Null while nothing is wrong. */
+/** Looks for one fault, and describes it. Null when all is well. */
 type Finder = () => string | null | Promise<string | null>;
 
 interface ConditionNeeds {
@@ -31,7 +33,7 @@ interface ConditionNeeds {
   readonly log: (line: string) => void;
 }
 
-/** Null where there is none, or none that can be read: the start has told that. */
+/** Reads a certificate. Null when there is none, or it can't be read: the start has told that already. */
 function certificateIn(file: string | undefined): X509Certificate | null {
   try {
     return file ? new X509Certificate(readFileSync(file)) : null;
@@ -42,15 +44,16 @@ function certificateIn(file: string | undefined): X509Certificate | null {
 
 export function createCondition(needs: ConditionNeeds) {
   const { folder, store, storage, backups, tlsCert, now, log } = needs;
-  // The ports go on with the one that was there at the start, whatever lies in the file since.
+  // The certificate that was there at the start. The ports go on with it when the file is replaced.
   const served = certificateIn(tlsCert);
 
-  /** The only one with which the server is no use to anybody. */
+  /** The one fault with which the server is of no use to anybody: its database takes nothing. */
   function databaseFault(): string | null {
     if (!store.path) return null;
     try {
       noteTime(store, now());
-      // Also where nobody writes, the next look finds whether the disk has taken it.
+      // Waits for the disk in the background. So the next look notices a disk that is stuck, even if nobody has
+      // written.
       store.untilSafe().catch(() => {});
       return store.isDiskStuck ? 'база данных не записывается: диск не отвечает' : null;
     } catch (error) {
@@ -58,19 +61,19 @@ export function createCondition(needs: ConditionNeeds) {
     }
   }
 
-  /** The next snapshot finds it too, but that may be an hour away. */
+  /** A damaged database. The next snapshot would find it too, but that may be an hour away. */
   const damage = () =>
     store.isDamaged ? 'база данных повреждена, верните её из снимка (docs/operators.md, Backup)' : null;
 
   async function diskFault(): Promise<string | null> {
     if (!store.path) return null;
-    // Not by `diskOf`: a disk that doesn't answer would stop the server, and is what this one is to tell of.
+    // `diskOf` would stop the whole server while the disk doesn't answer. Just such a disk has to be told of here.
     const { bavail, bsize, files, ffree } = await statfs(folder);
     const free = bavail * bsize;
     if (free < LEAST_FREE_BYTES) return `на диске осталось ${Math.floor(free / 2 ** 20)} МБ`;
     store.keepReserve();
     storage.keepReserve();
-    // Many small files fill a disk before its bytes are used up. Where there is no such limit, `files` is 0.
+    // Many small files use up a disk before its bytes are gone. File systems without such a limit say 0 for `files`.
     if (files > 0 && ffree < LEAST_FREE_FILES) return `на диске осталось места на ${ffree} файлов`;
     const disks = await Promise.all(storage.paths.map((path) => statfs(path).catch(() => null)));
     const rooms = disks.map((disk) => (disk ? roomForFiles(disk) : 0));
@@ -99,11 +102,11 @@ export function createCondition(needs: ConditionNeeds) {
   let faults = new Map<Finder, string>();
 
   return {
-    /** Why the server can't do its work at the moment; null when it can. */
+    /** Why the server can't do its work at the moment. Null when it can. */
     problem: (): string | null => faults.get(databaseFault) ?? null,
-    /** What else is wrong while it goes on. */
+    /** Other faults, with which the server goes on. */
     warnings: (): string[] => [...faults].flatMap(([find, fault]) => (find === databaseFault ? [] : [fault])),
-    /** For areas that open after the list. */
+    /** Adds a fault to look for. For areas that open later. */
     watch: (find: Finder) => void finders.push(find),
 
     async check() {
@@ -121,7 +124,7 @@ export function createCondition(needs: ConditionNeeds) {
 
 export type Condition = ReturnType<typeof createCondition>;
 
-/** Monitors and cluster peers hear of it as well. */
+/** The area that looks for faults every minute, and tells monitors and cluster peers of them at `/health`. */
 export function conditionArea(home: Home): Area {
   const { condition } = home;
   return {

@@ -1,4 +1,4 @@
-/** Joins the distributed drive to the homeserver: its nodes, the cold files there, and the backups. */
+/** Joins the distributed drive to the homeserver: the nodes, the files that have moved there, and the backups. */
 import { DAY_MS } from '@tarvesk/basics';
 import { createHttpClient } from '@tarvesk/platform';
 import type { AdminSettings } from '../administration/index.ts';
@@ -12,7 +12,10 @@ import { startCheckpoints } from '../store/index.ts';
 import type { Area, Home } from './home.ts';
 
 const areBackupsOff = (): boolean => process.env.TARVESK_BACKUPS === 'off';
-/** How old the operator's own copies may be that still lead to all files. */
+/**
+ * Operators who have switched the backups off may restore a copy of their own that is so old. The drive keeps all
+ * files that it names.
+ */
 const OWN_COPIES_MS = 7 * DAY_MS;
 
 interface DriveNeeds {
@@ -62,7 +65,10 @@ export function openDrive(
 
 export type Drive = ReturnType<typeof openDrive>;
 
-/** A server without a data folder keeps nothing: it has nothing to move or to save. */
+/**
+ * The area that moves files to the drive and makes backups. A server without a data folder has nothing to move or to
+ * save.
+ */
 export function keepingArea(home: Home): Area {
   const { cfg, coldTier, backups, store, storage } = home;
   const { index } = storage;

@@ -14,12 +14,12 @@ import type { Services } from '../services.ts';
 import type { Condition } from './condition.ts';
 import type { Drive } from './drive.ts';
 
-/** Everything that stands before the ports open. Each area names what it takes of it. */
+/** All that is open before the ports are. Each area names what it uses. */
 export interface Home extends Services, Drive {
   readonly identity: ServerIdentity;
-  /** For addresses that strangers name: it refuses private ones. */
+  /** For requests to addresses that strangers name. It refuses private ones. */
   readonly http: HttpClient;
-  /** Where the data is. */
+  /** The folder that holds the data. */
   readonly folder: string;
   /** The administrators' saved settings. */
   readonly settings: AdminSettings;
@@ -28,15 +28,15 @@ export interface Home extends Services, Drive {
   readonly live: LiveSockets;
   readonly hub: ClientHub;
   readonly calls: Calls;
-  /** The second road to other homeservers; null while it is switched off. */
+  /** The road over dead-drop nodes to other homeservers. Null while it is switched off. */
   readonly ddfed: DeaddropFed | null;
-  /** Answers a post of another homeserver that came by another road, once the ports are open. */
+  /** Answers a request of another homeserver that came over dead-drop nodes, once the ports are open. */
   readonly take: Handler['take'];
   readonly selfUpdate: SelfUpdate;
   readonly condition: Condition;
-  /** This process is the headless homeserver: nobody else updates it or runs its bots. */
+  /** Whether this process is the headless homeserver. Then it updates itself and runs the bots. */
   readonly standalone: boolean;
 }
 
-/** Routes, jobs, WebSocket paths, and what the area does once the ports are open and when the server ends. */
+/** An area: its routes, jobs and WebSocket paths, and what it does when the server starts and ends. */
 export type Area = Part<RouteRequest, Access>;

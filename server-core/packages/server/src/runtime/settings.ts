@@ -1,13 +1,13 @@
-/** What construction knows before anything is opened: the merged configuration, the ports, the folders. */
+/** What is known before anything is opened: the merged configuration, the ports and the folders. */
 import { dirname, join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
 import { type Config, loadConfig } from '../config/index.ts';
 import { dbPathFor } from '../store/index.ts';
 
 export interface Overrides extends Partial<Config> {
-  /** One administrator, added to the configured ones unless `admins` is given as well. */
+  /** One administrator, who is added to the configured ones. Ignored when `admins` is given too. */
   admin?: string;
-  /** Set by the headless entry only: this process also runs the Bot API and updates itself. */
+  /** Set by the headless entry only. The process then also runs the Bot API and updates itself. */
   __standalone?: boolean;
   now?: () => number;
   log?: (line: string) => void;
@@ -19,7 +19,7 @@ export function mergeConfig(overrides: Overrides): Config {
   const cfg: Config = { ...loaded, ...settings };
   const dns = { ...loaded.cluster.dns, ...settings.cluster?.dns };
   cfg.cluster = { ...loaded.cluster, ...settings.cluster, dns };
-  // People write domains in capitals too. In names of users and rooms, and under signatures, there are none.
+  // People write domains in capitals too. The names of users and rooms, and signatures, have none.
   cfg.domain = cfg.domain.toLowerCase();
   cfg.domains = cfg.domains?.map((name) => name.toLowerCase());
   if (overrides.admin && !overrides.admins) {
@@ -40,7 +40,7 @@ export function portList(cfg: Config, overrides: Overrides): number[] {
 
 export const dataFolder = (cfg: Config): string => (cfg.storePath ? dirname(cfg.storePath) : './data');
 
-/** For commands: without the server's settings they would turn to another folder. */
+/** The database's path, for commands. Without the server's settings they would use another folder. */
 export function databaseOf({ storePath }: Config): string {
   if (!storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
   return dbPathFor(storePath);

@@ -1,4 +1,4 @@
-/** What a homeserver does for the process that it has to itself. */
+/** What the homeserver does when it has a process to itself: it gives back memory that it no longer needs. */
 import { createSpareMemory } from '@tarvesk/platform';
 import type { Area } from './home.ts';
 

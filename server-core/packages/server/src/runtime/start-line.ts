@@ -1,4 +1,4 @@
-/** The line by which an operator sees what started: version, ports, registration, retention. */
+/** The line that tells an operator what has started: version, ports, registration and retention. */
 import type { Config } from '../config/index.ts';
 
 export function startLine(cfg: Config, version: string, boundPorts: readonly number[], tls: boolean): string {
