@@ -63,7 +63,7 @@ test('snapshots go on while the disk has room for one, and old ones go only for 
   await assert.rejects(snapshots.make(), { message: 'на диске мало места для снимка' });
   assert.deepEqual(kept(), made.slice(0, 2), 'nothing is given up for a snapshot that can’t be made');
 
-  // As much as a few years of photos take.
+  // The list of files is as large as after a few years of photos.
   storage.index.database.db.exec('CREATE TABLE years AS SELECT zeroblob(50000000)');
   storage.index.database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   disk.free = 91 * MIB;
@@ -227,7 +227,7 @@ test('a damaged file with the server’s keys is noticed, and comes back from th
   assert.equal(readFileSync(file, 'utf8'), whole);
 });
 
-/** What stands in the list after a start. */
+/** The entries of the list after a start. */
 function listAfter(folder: string, ...paths: string[]): Record<string, MediaIndexEntry> {
   bringBackList(folder, paths, join(folder, 'backups'), () => {});
   const list = new MediaIndex(join(folder, INDEX_FILE));
@@ -244,7 +244,7 @@ test('an old list of files brings back none that was deleted since, though the d
     const entries = times.map((at) => [`file${at}`, { ...onDrive, at }]);
     writeFileSync(join(place, JSON_FILE), JSON.stringify(Object.fromEntries(entries)));
   }
-  // The second list was begun from a copy that did not have the fourth file yet.
+  // The disk's list was begun from a copy that didn't have the fourth file yet.
   write(folder, [1, 2, 3, 4]);
   write(disk, [1, 3, 5]);
   const found = ['file1', 'file3', 'file4', 'file5'];
@@ -294,7 +294,7 @@ test('the list of earlier releases is taken in with all changes since, also from
   const later = JSON.stringify({ later: entry });
   for (const [files, size, present] of [
     [{ '': list, '.log': changes }, 20_000, ['new', 'm2']],
-    // A crash has come between the new list and its log.
+    // The server has crashed between writing a new list and its log.
     [{ '': later, '.log': changes, '.previous': list }, 1, ['later']],
     [
       { '': '{"m1":', '.log': log(later, added('newer')), '.previous': list, '.log.previous': changes },
@@ -311,7 +311,7 @@ test('the list of earlier releases is taken in with all changes since, also from
     assert.ok(!existsSync(join(folder, JSON_FILE)));
   }
 
-  // Changed while it was written: its end is right.
+  // Entries that changed while the list was written stand at its end once more. There they are right.
   const file = join(emptyFolder(t), JSON_FILE);
   writeFileSync(file, `${list.slice(0, -1)},"m1":null,"m2":${JSON.stringify(entry)}}`);
   const told = [...readJsonList(file)];
@@ -324,7 +324,7 @@ test('of a damaged list all is kept that can be read, and the rest is as in the 
   const isAside = (name: string) => name.includes('.damaged-');
   for (const [spoil, isNewLost] of [
     [damage],
-    // What leads to the files, but none of them.
+    // Spoils the part of the file that leads to the entries, but no entry.
     [
       (file: string, page: number) =>
         writeFileSync(file, readFileSync(file).fill(7, page * 4096, page * 4096 + 99)),

@@ -117,7 +117,7 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
       await (file ?? assert.fail(`${id}: ${storagePaths}`)).close();
     }
     stored.push(server.storage.putRaw(`file${stored.length}`, new Uint8Array(9)));
-    // As each snapshot does.
+    // Copies the list of files, as each snapshot does.
     const { index, indexCopy } = server.storage;
     for (const to of [join(folder, 'copy'), indexCopy]) if (to) await copyDatabase(index.file, to);
     server.closeAll();
@@ -129,7 +129,7 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   symlinkSync(own, join(folder, 'link'));
   for (const paths of [[own], [`${own}/`], [join(folder, 'link')], [disk, own]]) await openWith(paths);
 
-  // What is stored while the disk is away is there with the rest.
+  // Files that are stored while the disk is away are listed with the others once it is back.
   async function openWithoutDisk(): Promise<void> {
     renameSync(disk, `${disk}-away`);
     await openWith([own], false);
@@ -137,7 +137,7 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
     await openWith([disk, own]);
   }
 
-  // Earlier releases had the list in the first folder, as text, and have left an old one behind.
+  // Earlier releases had the list as text in the first folder for files, and have left an old one there.
   const last = new MediaIndex(list);
   writeFileSync(former, JSON.stringify(Object.fromEntries(last)));
   last.close();
@@ -147,18 +147,18 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   await openWithoutDisk();
   await openWithoutDisk();
 
-  // The operator's own copy has only the database and the folders for files.
+  // An operator's own copy of the server may have only the database and the folders for files.
   lose(list);
   await openWith([disk, own]);
 
-  // All is lost but a snapshot.
+  // Nothing is left of the list but the copy in a snapshot.
   for (const place of [own, disk]) for (const name of [INDEX_FILE, JSON_FILE]) lose(join(place, name));
   mkdirSync(join(folder, 'backups'));
   const copy = join(folder, 'backups', 'media-index-1.sqlite');
   renameSync(join(folder, 'copy'), copy);
   await openWithoutDisk();
 
-  // The folder of the list is a disk itself, which comes back while the server runs.
+  // The list lies on a disk of its own, which comes back while the server runs.
   renameSync(join(folder, 'copy'), copy);
   renameSync(own, `${own}-away`);
   const { server } = await start(t, folder, 'one.test', { storagePaths: [disk, own] });
@@ -168,7 +168,7 @@ test('no file is forgotten, whatever becomes of the folders for files', async (t
   await server.closed;
   await openWith([disk, own]);
 
-  // What lay beside the list is lost with it, and takes no room any more.
+  // Files that were lost with the list are not counted as taking up room.
   rmSync(own, { recursive: true });
   rmSync(disk, { recursive: true });
   restoreList(copy, own, [own, disk], () => {});
@@ -198,7 +198,7 @@ test('after a change of domain people keep their names, and an administrator’s
   assert.equal(await signUp(moved, 'root:moved.test'), false);
   assert.equal(await signUp(moved, 'later:moved.test'), true);
   assert.match(moved.lines.join(), /администратор «root» — это root:first\.test;/);
-  // As an older version leaves it.
+  // Earlier releases didn't note whom the settings had named.
   moved.server.store._run`DELETE FROM meta WHERE k = 'admin:named'`;
   moved.server.closeAll();
   await moved.server.closed;
@@ -217,9 +217,9 @@ test('after a change of domain people keep their names, and an administrator’s
     ['root:first.test'],
     'and whom another administrator has made one since',
   );
-  // Older versions have noted no names.
+  // Earlier releases noted no names at all.
   last.store._run`DELETE FROM meta WHERE k = 'admin:names'`;
-  // Its founder has gone.
+  // A group whose founder has left the server.
   last.store.createRoom(makeRoom({ type: 'group', creator: 'a:moved.test', domain: 'old.test', now: 1 }));
   last.closeAll();
   await last.closed;

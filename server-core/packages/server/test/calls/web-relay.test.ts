@@ -8,7 +8,7 @@ import { type LiveServer, startLiveServer } from '../realtime/fixture.ts';
 
 const CALL = '0123456789abcdef';
 
-/** Joins as soon as the socket is open; the relay gives no answer to that, but may close it at once. */
+/** Joins a call as soon as the socket is open. The relay gives no answer to that, but may close the socket at once. */
 async function leg({ origin, tickets }: LiveServer, join?: unknown) {
   const socket = new WebSocket(`${origin}/_tarvesk/relay`);
   const closed = new Promise((resolve) => socket.once('close', resolve));
@@ -40,7 +40,7 @@ test('up to four legs hear each other, and nobody else', async (t) => {
   for (const [data, isBinary] of await heard) assert.deepEqual([String(data), isBinary], ['sound', true]);
 
   assert.equal(home.relay.busy(), true);
-  // Legs that went silent must not hold the call for ever.
+  // Sockets that have fallen silent must not hold the call for ever.
   for (const socket of legs) Object.assign(socket, { _autoPong: false });
   home.relay.heartbeat();
   home.relay.heartbeat();

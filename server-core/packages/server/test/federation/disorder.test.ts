@@ -1,11 +1,14 @@
-/** Whatever an author does to a chat with somebody elsewhere, by two roads of which one keeps no order: the last word counts. */
+/**
+ * A user edits, deletes and erases things in a chat with somebody on another homeserver. The requests go by two
+ * roads, one of which keeps no order. In the end the last word counts.
+ */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { FED, twoServers } from './homeserver.ts';
 
 const STEPS = 40;
 
-/** Numbers from 0 to 1 that a seed repeats. */
+/** Random numbers from 0 to 1. The same seed gives the same ones. */
 function dice(seed: number): () => number {
   let state = seed * 7919;
   return () => {

@@ -27,7 +27,7 @@ const ACCEPTED = [200, undefined];
 
 type Signed = Record<string, unknown> & { _fsig: Record<string, unknown> };
 
-/** "home" serves a second domain as well; "peer" writes to bob there. */
+/** Two homeservers. "home" serves a second domain as well, and "peer" writes to bob there. */
 async function twoServers(t: TestContext) {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test', { domains: ['home.test', 'second.test'] });
@@ -97,7 +97,7 @@ test('of two copies of one request, sent together or later, one passes', async (
   const body = letter(peer, bob);
   const together = await Promise.all([1, 2].map(() => peer.post('home.test', 'send', body)));
   assert.deepEqual(together.map(({ status }) => status).sort(), [200, 409]);
-  // The sender's clock runs ahead, so the signature outlives the usual window.
+  // The sender's clock runs ahead, so its signature is valid for longer than the usual ten minutes.
   clock.now = START;
   assert.equal((await peer.post('home.test', 'send', body)).body.error, 'повтор запроса');
   assert.equal(home.heldBy(bob).length, 1);
@@ -235,7 +235,7 @@ test('a homeserver that signs thousands of requests a second costs little memory
     if (n % 100_000 === 0) now += MINUTE;
     seen.add(signature(n), now + 11 * MINUTE);
   }
-  // Another thread frees what the tables have outgrown.
+  // The memory is freed by another thread, which takes a while.
   await eventually(
     async () => held() - before,
     (more) => more < 50 * COUNT,

@@ -32,7 +32,7 @@ export const START = Date.parse('2026-12-01T12:00:00Z');
 
 export interface Network {
   readonly clock: { now: number };
-  /** Where each domain is reached; shared, so that a server can move. */
+  /** Where each domain is reached. All homeservers of a test share this, so that one can move. */
   readonly resolver: Record<string, string>;
 }
 
@@ -130,7 +130,7 @@ export async function startHomeserver(
     void handle(req, res);
   });
 
-  /** On a new port each time, as a server that has moved. */
+  /** Opens the server on a new port, as if it had moved. */
   async function open(): Promise<void> {
     const port = await listen(server);
     for (const name of domains) resolver[name] = `http://127.0.0.1:${port}`;
@@ -179,7 +179,7 @@ export async function startHomeserver(
       frames.filter((frame) => frame.userId === userId && frame.type === type),
     heldBy: (userId: string): (Envelope | null)[] => historyOf(store, userId).map(({ envelope }) => envelope),
     idsHeldBy: (userId: string) => historyOf(store, userId).map(({ envelope }) => envelope?.msgId),
-    /** Posts to another server as it is, without anything that the sending code adds. */
+    /** Posts a body to another homeserver as it is, without what the sending code would add. */
     async post(to: string, route: string, body: object, headers: Record<string, string> = {}) {
       const response = await fetch(`${resolver[to]}${FED}${route}`, {
         method: 'POST',
@@ -188,14 +188,14 @@ export async function startHomeserver(
       });
       return { status: response.status, body: (await response.json()) as Record<string, unknown> };
     },
-    /** The same, signed correctly whatever the body claims. */
+    /** Posts a body with a right signature, whatever it claims. */
     postSigned(to: string, route: string, body: object) {
       return this.post(to, route, federation.signFed(to, FED + route, body, domain));
     },
   };
 }
 
-/** With a user on each. */
+/** Two homeservers with a user on each. */
 export async function twoServers(t: TestContext, peerDomain = 'peer.test') {
   const network = createNetwork();
   const home = await startHomeserver(t, network, 'home.test');

@@ -7,7 +7,7 @@ import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne, historyOf, queuedFor } from '../store/reading.ts';
 import { createNetwork, FED, START, startHomeserver, twoServers, until } from './homeserver.ts';
 
-/** "evil.test" signs everything correctly, and lies in every field that it controls. */
+/** A homeserver that signs everything correctly, and lies in every field that it controls. */
 test('a peer that signs correctly and lies changes nothing that is not its own', async (t) => {
   const { home, peer: evil, ann } = await twoServers(t, 'evil.test');
   const dan = home.user('dan');
@@ -82,7 +82,7 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   assert.equal(state(), before);
   assert.equal(home.frames.length, framesBefore);
 
-  // What is its own still works, and carries no queue number of its choosing.
+  // Events of its own rooms are still taken, but without the queue number that it has chosen.
   const ev = { type: 'channel-post', roomId: own, post: {}, qid: 2 ** 50 };
   assert.equal((await evil.postSigned('home.test', 'channel-evt', { to: ann, ev })).status, 200);
   assert.deepEqual(home.frames.at(-1), { userId: ann, type: 'channel-post', roomId: own, post: {} });
@@ -105,13 +105,13 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   const [card] = drainOne(home.store, 'invite', ann);
   assert.deepEqual([card?.name, card?.subscribers], ['Popular', []], 'a card goes without long lists');
 
-  // Sent ahead under the id of another room's post, it must not pass for that post.
+  // A message that comes early under the id of another room's post doesn't take the post's place.
   const post = { to: ann, from: 'x:far.test', msgId: 'late' };
   assert.equal((await evil.postSigned('home.test', 'send', { ...post, roomId: own })).status, 200);
   await home.deliverLocal({ ...post, roomId: room });
   assert.deepEqual(home.heldBy(ann).at(-1)?.roomId, room);
 
-  // Nor may it take all the places that copies of it have.
+  // Its messages don't use up all the copies that are kept under one id.
   for (let n = 0; n < 1300; n++)
     home.store.appendHistory(ann, { envelope: { to: ann, from: `x${n}:evil.test`, msgId: 'next' } });
   for (const [from, isKept] of [

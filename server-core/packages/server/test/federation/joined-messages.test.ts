@@ -12,13 +12,13 @@ const [TAKEN, WAITS] = [
   { delivered: false, queued: true },
 ];
 
-/** How the other server's true answer to three messages arrives; null when its line is cut first. */
+/** Changes the other homeserver's answer to three messages. Null cuts the line before it arrives. */
 type Answer = [status: number, data: object];
 const cases: {
   name: string;
   change?: (answer: Fields) => Answer | null;
   results: object[];
-  /** What it is sent at once. */
+  /** The requests that the other homeserver gets at once. */
   routes?: string[];
 }[] = [
   { name: 'takes them', results: [TAKEN, TAKEN, TAKEN] },

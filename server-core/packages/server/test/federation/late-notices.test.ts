@@ -1,4 +1,4 @@
-/** Notices that reach this server late, by whatever road, act on what stood when they were written. */
+/** Notices may reach a homeserver late, and by several roads. They act on what stood when they were written. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Fields, ownCopyOfPost } from '@tarvesk/wire';
@@ -21,7 +21,7 @@ test('an edit that waited does not replace a newer one, and was made in time whe
   assert.deepEqual(textsOfBob(), ['third']);
   assert.equal(peer.framesOf(bob, 'edit').length, 1);
 
-  // The waiting one is gone already, but others may still be on the way.
+  // The outbox has dropped this edit, but a copy of it may still arrive.
   await home.postSigned('peer.test', 'edit', { ...message, text: 'second', editedAt: clock.now - HOUR });
   assert.deepEqual(textsOfBob(), ['third']);
   const writtenAt = clock.now + HOUR;
@@ -100,7 +100,7 @@ test('a deletion that overtakes its message stops it, in a room when its home ha
     await server.postSigned('peer.test', 'delete', { to: bob, msgId, roomId });
     await peer.deliverLocal({ from: ann, to: bob, msgId, roomId }, true);
   }
-  // Erasing a direct chat lists ids that may come again in a room.
+  // Erasing a direct chat names ids, and a message in a room may have one of them.
   await home.routeConvPurge(bob, ann, ['listed'], []);
   await peer.deliverLocal({ from: ann, to: bob, msgId: 'listed', roomId }, true);
   assert.deepEqual(peer.idsHeldBy(bob), ['wanted', 'listed']);
@@ -162,7 +162,7 @@ test('a message of a group that encrypts for each member is deleted on the serve
   const envelopes = [owner, ann, cid].map((to) => ({ to, msgId: 'm' }));
   assert.equal((await peer.rooms.clientRoomOp('send', bob, { roomId, envelopes })).status, 200);
   assert.deepEqual(held(), [1, 1, 1]);
-  // A member who sends under the same id gets no right over the first message.
+  // A member who sends a message under the same id gets no right over the first one.
   await far.rooms.clientRoomOp('send', cid, { roomId, envelopes: [{ to: ann, msgId: 'm' }] });
   await far.messages.deleteMessage(cid, { msgId: 'm', peer: '', roomId });
   const own = [owner, cid].map((to) => ({ to, msgId: 'm' }));
@@ -170,7 +170,7 @@ test('a message of a group that encrypts for each member is deleted on the serve
   await home.messages.deleteMessage(ann, { msgId: 'm', peer: '', roomId });
   await home.postsSettled();
   assert.deepEqual(held(), [1, 1, 2], 'nobody elsewhere is told of an id');
-  // Older homes tell them.
+  // Homeservers of earlier releases tell their users of it.
   far.notices.acceptDeletion(cid, { msgId: 'm', roomId, author: ann }, 'home.test');
   assert.deepEqual([held(), far.framesOf(cid, 'delete')], [[1, 1, 1], []]);
   await peer.messages.deleteMessage(bob, { msgId: 'm', peer: '', roomId });

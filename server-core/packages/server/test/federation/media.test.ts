@@ -25,7 +25,7 @@ async function twoServers(t: TestContext): Promise<[Network, Homeserver, Homeser
   ];
 }
 
-/** A download by a user of the server. */
+/** Downloads a file as a user of the server. */
 async function download(
   { resolver }: Network,
   server: Homeserver,
@@ -102,7 +102,7 @@ test('a copy that breaks off starts again from the outbox, and keeps what the fi
 
   await two.listen();
   network.clock.now += 3_600_000;
-  // The first attempt counts as running until the disk has noted the copy.
+  // The file is sent again only after the disk has noted the first try.
   await until(() => {
     void one.drainOutbox();
     return outboxOf(one.store).length === 0;
@@ -167,7 +167,7 @@ test('a copy is refused when it is not whole, does not fit, or another server wr
   assert.equal(await step(three, 'chunk', 'id=ab', 'cd'), 200);
   assert.equal(await step(one, 'fin', 'id=ab'), 400);
   assert.equal(two.storage.has(foreignId('ab', 'one.test')), false);
-  // However many another server begins.
+  // A copy from one homeserver stays, however many another one begins.
   assert.equal(await step(one, 'init', 'id=ab&total=4'), 200);
   for (let id = 0; id < 10_000; id++) two.startCopy('three.test', `${id}`, 1);
   assert.deepEqual(two.recvProgress('ab', 'one.test'), { received: 0, total: 4 });
@@ -197,7 +197,7 @@ test('a piece that breaks off late leaves the copy that its sender has begun aga
   await step('chunk', 'id=ab', 'abcd');
   cut.abort();
   await broken;
-  // The receiver hears of the end in a later turn than its sender.
+  // The receiver notices the cut line a little later than its sender.
   await new Promise((resolve) => setTimeout(resolve, 50));
   assert.equal((await step('fin', 'id=ab')).status, 200);
   assert.equal(await (await download(network, two, 'id=ab&origin=one.test')).text(), 'abcd');
@@ -390,7 +390,7 @@ test('a deletion ends what is on its way under that id, for those who may take i
   await until(() => one.pushProgress('photo')?.done);
   assert.equal(two.storage.count, 0);
   await until(() => outboxOf(one.store).length === 0);
-  // Deleted here alone, the file can still be asked for.
+  // The file was deleted on this homeserver only, so its origin still has it.
   assert.equal((await download(network, two, 'id=photo&origin=one.test')).status, 200);
 });
 

@@ -340,7 +340,7 @@ test('a letter does not wait behind a newsletter that has waited longer', async 
   await until(() => peer.heldBy(bob).some((held) => held?.from === ann));
   assert.ok(peer.heldBy(bob).length < 100);
   await pass;
-  // Reading them all at each look would take longer than sending them.
+  // Reading all messages at each look would take longer than sending them.
   const count = peer.store._p('SELECT count(*) AS n FROM history');
   await until(() => {
     void home.drainOutbox();

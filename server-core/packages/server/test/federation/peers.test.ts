@@ -12,7 +12,7 @@ import { Store } from '../../src/store/index.ts';
 const MINUTE = 60_000;
 const [KEY_A, KEY_B, KEY_X] = ['a', 'b', 'c'].map((digit) => digit.repeat(64));
 
-/** The internet as one function: what stands at an address, after how many turns of the loop it answers. */
+/** Stands for the internet: says what answers at an address, and after how many turns of the event loop. */
 function world(cfg: object, addresses: Record<string, string[]> = {}) {
   const clock = { now: 0 };
   const sites = new Map<string, unknown>();
@@ -99,7 +99,7 @@ test('a key learned securely is replaced only securely, and a failing look-up is
   assert.equal(await fedKeyOf('peer.test', true), null);
   assert.equal(asked.length, before);
 
-  // It was only restarting.
+  // The homeserver was only restarting.
   clock.now += 6000;
   sites.set('https://peer.test', site(KEY_A));
   store.database.db.exec('PRAGMA query_only = 1');
@@ -112,7 +112,7 @@ test('a key learned securely is replaced only securely, and a failing look-up is
   clock.now += MINUTE;
   assert.equal(await fedKeyOf('peer.test', true), KEY_B);
 
-  // Somebody on the road blocks the secure port and answers on the other.
+  // Somebody on the way blocks the secure port, and answers on another one.
   sites.delete('https://peer.test');
   sites.set('http://peer.test:8801', site(KEY_A));
   clock.now += 61 * MINUTE;
@@ -181,7 +181,7 @@ test('nobody else asks a server for as long as one has waited for it in vain; wh
   for (const [method, times] of [
     ['GET', 1],
     ['POST', 2],
-    // That one failed at once.
+    // The request before this one has failed at once, so nobody waits for as long.
     ['GET', 3],
   ] as const) {
     await assert.rejects(ask(method));
@@ -213,7 +213,7 @@ test('whoever writes to countless silent servers takes few connections, and keep
   const retried = written.map((_, index) => peers.isUp(`silent${index}.test`, 'mallory:x.test'));
   sites.set('https://new.test', {});
   sites.set('https://later.test', {});
-  // What a room full of them is told.
+  // The notices for a room with members on all these homeservers.
   written.push(...written.map((_, index) => write(`silent${index}.test`)));
   written.push(write('new.test', 'mallory:x.test'));
   await write('new.test', 'alice:x.test');

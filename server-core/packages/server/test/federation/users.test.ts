@@ -82,7 +82,7 @@ test('a message deleted on one side goes on the other, and its author is told', 
   assert.equal(peer.framesOf(bob, 'delete').length, 1);
   assert.ok(home.store.isPurged(ann, 'm', bob));
 
-  // The partner's server keeps messages for a shorter time than the author's.
+  // The recipient's homeserver has deleted its copy earlier than the author's.
   await home.deliverLocal({ ...own, msgId: 'old' });
   assert.deepEqual(home.performDelete('old', 'third:peer.test'), { ok: false, code: 403 });
   assert.equal(home.performDelete('old', bob).ok, true);
@@ -228,7 +228,7 @@ test('reads for other servers tell only about users of this one', async (t) => {
   const batch = { userIds: [bob, ann, 7, ...Array(500).fill('x:far.test'), home.user('late')] };
   const answer = await peer.federationAsk('home.test', '/_tarvesk/federation/v1/presence-batch', batch, 1000);
   assert.deepEqual(answer?.data, { presence: { [ann]: { online: true } } });
-  // A stranger who names one of ours learns nothing of the exceptions.
+  // A stranger who pretends to ask for a user of this server doesn't learn for whom there are exceptions.
   for (const from of ['', `&from=friend:home.test`]) {
     assert.deepEqual(await read(`media-policy?to=${ann}${from}`), {
       allow: { voice: true, photo: false, video: true, file: true },
@@ -250,7 +250,7 @@ test('receipts that come together travel together, and none is lost', async (t) 
     ids.map((id) => home.routeReceipt({ to: bob, from: ann, msgIds: [id], status: 'received', at: START })),
   );
   const told = () => far.framesOf(bob, 'receipt').flatMap(({ msgIds }) => msgIds as string[]);
-  // On a busy machine one counts as written while it is still on its way.
+  // On a busy machine a receipt may count as written while it is still on its way.
   await until(() => told().length >= ids.length);
   assert.deepEqual(told().toSorted(), ids.toSorted());
   assert.ok(far.received.filter((line) => line.includes('/receipt')).length <= 10);

@@ -10,7 +10,7 @@ import type { ServerIdentity } from '../../src/identity.ts';
 import { createRewardsReport, reportsRewards } from '../../src/reports/rewards.ts';
 import { createStatsReport, reportsStats, startStats } from '../../src/reports/stats.ts';
 
-/** The wallet service: keeps what it gets and says nothing. */
+/** A wallet service that keeps all that it gets, and gives no useful answer. */
 async function walletService(t: TestContext) {
   const got: { path: string | undefined; token: unknown; body: string }[] = [];
   const url = await serve(t, async (request, response) => {
