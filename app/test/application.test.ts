@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, fork } from 'node:child_process';
 import { on, once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -91,7 +91,9 @@ test('without a tray the window can’t disappear', async (t) => {
 test('settings that can’t be saved don’t come into force', async (t) => {
   const { folder } = await folderWith(t, { domain: 'x.org' });
   const app = await application(t, folder);
-  mkdirSync(join(folder, 'config.json.last'));
+  const file = join(folder, 'config.json');
+  rmSync(file);
+  mkdirSync(file);
   const { settings, notSaved } = (await app.ask('setConfig', { domain: 'y.org' })) as Saved;
   assert.equal(settings.domain, 'x.org');
   assert.ok(notSaved);

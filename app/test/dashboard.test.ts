@@ -68,7 +68,7 @@ test('an operator sets up his server', { skip }, async (t) => {
   assert.equal(await page.getByLabel('Port', { exact: true }).inputValue(), String(port));
 
   // A folder in the way stands for a full disk.
-  const inTheWay = join(folder, 'config.json.last');
+  const inTheWay = join(folder, 'config.json');
   rmSync(inTheWay);
   mkdirSync(inTheWay);
   const extra = page.getByLabel('Extra domains');

@@ -18,8 +18,8 @@ export const en = {
   'cfg.reg': 'Anyone may register an account',
   'cfg.invite': 'Invite code (optional — if set, registration requires it)',
   'cfg.invitePh': 'no code',
-  'cfg.admins': 'Administrators (one per line or comma-separated: nick:domain)',
-  'cfg.adminsPh': 'e.g. otter:chat.example.org',
+  'cfg.admins': 'Administrators (one per line or comma-separated: nick or nick:domain)',
+  'cfg.adminsPh': 'e.g. otter',
   'cfg.retention':
     'Longest auto-delete that users may choose (shorter: older messages in such chats are deleted)',
   'cfg.relay': 'External relay for calls (optional — a built-in relay runs anyway)',
