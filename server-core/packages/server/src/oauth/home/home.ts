@@ -1,9 +1,9 @@
 /** The user's own server in a login: shows requests on the user's devices and carries the answer to the provider. */
-import { AppError, listOf, senderOf } from '@tarvesk/basics';
+import { AppError, listOf } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf, localOf } from '@tarvesk/wire';
 import { assertShortTexts } from '../../http/length.ts';
 import { Reply } from '../../http/route.ts';
-import { type LoginResult, OAUTH_REQ_TTL, TOO_MANY_LOGINS } from '../login-events.ts';
+import { type LoginResult, OAUTH_REQ_TTL } from '../login-events.ts';
 import type { OAuthParts } from '../needs.ts';
 import type { PassedProfile, Pending } from '../records.ts';
 import { avatarOf, readCard } from '../site-card.ts';
@@ -34,15 +34,8 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
     };
   }
 
-  /** Stores the request. The network's own provider bounds its requests itself; any other server may call itself a provider. */
-  function keep(user: string, request: Pending): void {
-    const { provider, reqId } = request;
-    if (provider !== needs.providerDomain && !paces.mayPrompt(user, senderOf(provider)))
-      throw new AppError(TOO_MANY_LOGINS, { status: 403, code: 'too-many' });
-    // Old ones go first: devices are shown all requests at once, with their pictures.
-    store.oauthPrune('pend', OAUTH_REQ_TTL, user);
-    pending.put(pendingKey(provider, reqId), request, user);
-  }
+  const keep = (user: string, request: Pending): void =>
+    pending.put(pendingKey(request.provider, request.reqId), request, user);
 
   function passedProfile(user: string): PassedProfile {
     const { displayName, avatar } = store.getProfile(user) ?? {};
@@ -65,6 +58,11 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       if (store.getPrivacy(user)?.oauthLogin === false) {
         throw new AppError('Пользователь запретил вход на сайты через Тарвеск', { status: 403 });
       }
+      if (!paces.mayPrompt(user))
+        throw new AppError('Слишком много запросов входа — подождите минуту', {
+          status: 403,
+          code: 'too-many',
+        });
       const request = readEvent(event);
       keep(user, request);
       notifyLogin(user, { type: 'oauth-login', ...request });

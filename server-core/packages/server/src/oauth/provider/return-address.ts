@@ -18,13 +18,6 @@ export function redirectOk(address: string, siteDomain: string): boolean {
   return url.protocol === 'https:' && (url.hostname === domain || url.hostname.endsWith(`.${domain}`));
 }
 
-/**
- * The host to which the visitor goes back. Users see it in place of the site's domain, which may be an ending that many share,
- * such as `co.uk`.
- */
-export const shownDomain = (address: string, siteDomain: string): string =>
-  isTestAddress(address) ? siteDomain : new URL(address).hostname;
-
 export function redirectWith(address: string, parameters: Record<string, string | null | undefined>): string {
   const url = new URL(address);
   for (const [name, value] of Object.entries(parameters)) {

@@ -67,7 +67,7 @@ export function createSites({ store, rules, intake, tables, issuer, now, log }: 
   function remove(user: string, body: Fields): object {
     const { id } = ownSite(user, body.client_id);
     sites.remove(id);
-    for (const kind of ['rtok', 'atok']) store.oauthDelOfClient(kind, id);
+    store.oauthDelOfClient('rtok', id);
     return { ok: true };
   }
 

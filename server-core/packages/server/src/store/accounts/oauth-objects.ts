@@ -51,7 +51,6 @@ export const oauthObjectOps = (core: StoreCore) => ({
   endSignIns: (userId: string): number =>
     core._run`DELETE FROM oauth WHERE kind IN ('req', 'code', 'atok', 'rtok', 'grant', 'pend') AND owner = ${userId}`,
 
-  oauthPrune: (kind: string, olderThanMs: number, owner?: string): number =>
-    core._run`DELETE FROM oauth
-      WHERE kind = ${kind} ${ofOwner(owner)} AND at < ${core.now() - olderThanMs}`,
+  oauthPrune: (kind: string, olderThanMs: number): number =>
+    core._run`DELETE FROM oauth WHERE kind = ${kind} AND at < ${core.now() - olderThanMs}`,
 });
