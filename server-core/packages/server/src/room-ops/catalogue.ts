@@ -1,6 +1,5 @@
 /** A user's rooms: making one, listing them, and searching for the public rooms of all servers. */
 
-import { createPace, MINUTE_MS } from '@tarvesk/basics';
 import { fieldsIn, type HttpClient } from '@tarvesk/platform';
 import type { Fields } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
@@ -9,16 +8,12 @@ import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 
 const SEARCH_TIMEOUT_MS = 8000;
 const SEARCH_BYTES = 4 * 1024 * 1024;
-/** For all users together: the registry answers one homeserver some thousand times a minute. */
-const SEARCHES = { most: 1000, ms: MINUTE_MS };
 
 type Needs = Pick<RoomOpNeeds, 'cfg' | 'intake' | 'rules' | 'store' | 'now'> & {
   http: Pick<HttpClient, 'request'>;
 };
 
 export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Needs) {
-  const maySearch = createPace({ ...SEARCHES, now });
-
   return {
     async createRoom(me: string, { type, name, gk }: Fields): Promise<RoomView> {
       const room = makeRoom({
@@ -42,12 +37,11 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
       }
     },
 
-    async searchRooms(me: string, query: string): Promise<RoomOpResult> {
+    async searchRooms(query: string): Promise<RoomOpResult> {
       const { registryUrl } = cfg;
       if (!registryUrl) return ok({ results: [], registry: null });
       const words = query.trim();
       if (words.length < 2) return refuse(400, 'Минимум 2 символа');
-      if (!maySearch([me])) return refuse(429, 'Слишком много запросов, подождите минуту');
       try {
         const reply = await http.request({
           url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,

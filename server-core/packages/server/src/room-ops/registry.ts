@@ -1,6 +1,6 @@
 /** Public rooms are published to the group registry, where anybody can find them. */
 import { setTimeout as pause } from 'node:timers/promises';
-import { createTurns, errorMessage, joinedAfreshByName } from '@tarvesk/basics';
+import { errorMessage, joinedAfreshByName } from '@tarvesk/basics';
 import { makeGroupRecord } from '@tarvesk/network';
 import { type HttpClient, isSuccess, jsonPost } from '@tarvesk/platform';
 import { homeOf } from '@tarvesk/wire';
@@ -20,22 +20,13 @@ interface RegistryNeeds {
 
 const TIMEOUT_MS = 8000;
 const ANSWER_BYTES = 64 * 1024;
-/** Pause between two requests: the registry answers one address some thousand times a minute. */
+/** Pause between two rooms of a full round: the registry answers one address some thousand times a minute. */
 const PACE_MS = 200;
-/** Pause before the next try when the registry was busy. After the last try the room waits for the next full round. */
-const AGAIN_MS = 60_000;
-const TRIES = 4;
-
-const passes = (status: number): boolean => status === 429 || status >= 500;
 
 export function createRoomRegistry(needs: RegistryNeeds) {
   const { cfg, store, identity, http, now, log } = needs;
   /** One request for each room at a time: a publication must not overtake the withdrawal after it. */
   const once = joinedAfreshByName<void>();
-  /** Owners take turns: somebody who changes rooms all day long holds up nobody else's. */
-  const inTurn = createTurns({ places: 1 });
-  let nextAt = 0;
-  const again = new Map<string, NodeJS.Timeout>();
 
   async function tellRegistry(roomId: string): Promise<void> {
     // The room is read only now: it may have become private while earlier requests ran.
@@ -62,38 +53,29 @@ export function createRoomRegistry(needs: RegistryNeeds) {
       // The administrator named this address.
       allowPrivate: true,
     });
-    if (passes(status)) throw new Error(`ответ ${status}`);
     if (!isSuccess(status)) log(`реестр групп: отказ ${status} для ${roomId}`);
     else if (del) store.setListed(roomId, false);
   }
 
-  const tellInTurn = (roomId: string): Promise<void> =>
-    inTurn([store.getRoom(roomId)?.owner ?? ''], async () => {
-      await pause(Math.max(0, nextAt - performance.now()), undefined, { ref: false });
-      nextAt = performance.now() + PACE_MS;
-      await tellRegistry(roomId);
-    });
-
-  async function publish(id: string, tries: number): Promise<void> {
+  async function publish(id: string): Promise<void> {
     if (!cfg.registryUrl) return;
-    clearTimeout(again.get(id));
-    again.delete(id);
     try {
-      await once(id, () => tellInTurn(id));
+      await once(id, () => tellRegistry(id));
     } catch (error) {
       log(`реестр групп: ${errorMessage(error)}`);
-      if (tries > 1) again.set(id, setTimeout(publish, AGAIN_MS, id, tries - 1).unref());
     }
   }
 
   return {
     /** Publishes a public room, and withdraws one that was public until now. Nobody has to wait for it, and it never fails. */
-    registryPublishRoom: ({ id }: Pick<RoomRecord, 'id'>) => publish(id, TRIES),
+    registryPublishRoom: ({ id }: Pick<RoomRecord, 'id'>) => publish(id),
     /** Publishes all public rooms again, since the registry forgets them. Withdraws those that are private now. */
     async registrySyncAll() {
       if (!cfg.registryUrl) return;
-      for (const id of new Set([...store.publicRoomIds(), ...store.listedRoomIds()]))
-        await publish(id, TRIES);
+      for (const id of new Set([...store.publicRoomIds(), ...store.listedRoomIds()])) {
+        await publish(id);
+        await pause(PACE_MS, undefined, { ref: false });
+      }
     },
   };
 }

@@ -215,23 +215,9 @@ test('the group registry hears of public rooms only, and of the last state last'
   await rooms.registryPublishRoom(former);
   assert.equal(heard.at(-1)?.record.domain, 'former.test', 'the registry takes no other');
 
-  heard.length = 0;
-  const publishOf = (owner: string) => (id: string) => {
-    store.saveRoom({ ...open, id: `!${id}:${DOMAIN}`, owner, privacy: 'public' });
-    return rooms.registryPublishRoom({ id: `!${id}:${DOMAIN}` });
-  };
-  const many = ['1', '2', '3', '4'].map(publishOf('busy:x'));
-  await publishOf('other:x')('5');
-  assert.equal(heard.length, 2, 'owners take turns');
-  await Promise.all(many);
-
   assert.equal((await ann.get('groups/search?q=+x+')).status, 400);
   const found = { results: [{ roomId: '!0:x' }], registry: registryUrl };
   assert.deepEqual((await ann.get('groups/search?q=xy')).body, found);
-  const eve = as('eve');
-  for (let n = 0; n < 250; n++) await eve.get('groups/search?q=xy');
-  assert.equal((await eve.get('groups/search?q=xy')).status, 429, 'the rest of the pace is for others');
-  assert.equal((await ann.get('groups/search?q=xy')).status, 200);
   registry.closeAllConnections();
   registry.close();
   assert.equal((await ann.get('groups/search?q=xy')).status, 502);

@@ -17,7 +17,5 @@ export const catalogueRoutes: Routes = ({ rooms, store }) => [
     return { ...marks, heads: Object.fromEntries(heads) };
   }),
   get('chats', 'user', async ({ userId }) => ({ chats: await store.dmPeers(userId) })),
-  get('groups/search', 'user', async ({ userId, query }) =>
-    toReply(await rooms.searchRooms(userId, query.get('q') ?? '')),
-  ),
+  get('groups/search', 'user', async ({ query }) => toReply(await rooms.searchRooms(query.get('q') ?? ''))),
 ];
