@@ -65,7 +65,9 @@ export async function sendLater(
   const unstamped = request.mode === 'online';
   const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, { unstamped });
   if (envs.length === 0)
-    throw new AppError('не удалось зашифровать', { code: whySealedForNobody(c, peerId) });
+    throw new AppError('не удалось зашифровать (нет устройств собеседника)', {
+      code: whySealedForNobody(c, peerId),
+    });
   const own = c.sync.envelope(
     { t: 'sync-sent', to: peerId, sched: true, inner, ...newRootsOf(c, [peerId]) },
     { ...c.sync.spOf(peerId), msgId },

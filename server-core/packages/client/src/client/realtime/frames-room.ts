@@ -108,13 +108,13 @@ export function roomFrames(c: Client) {
     owner: emits((_frame, roomId) => ({ kind: 'owner', roomId })),
     kicked: emits((_frame, roomId) => ({ kind: 'kicked', roomId })),
 
-    'room-pruned'({ roomId, before, msgIds }) {
+    'room-pruned'({ roomId, upTo, before, msgIds }) {
       if (!idOf(roomId)) return;
       const ids = Array.isArray(msgIds) ? textsOf(msgIds) : null;
       c.delivery.emit({
         kind: 'room-pruned',
         roomId: idOf(roomId),
-        upTo: 0,
+        upTo: numberOr(upTo, 0),
         before: numberOr(before, 0),
         msgIds: ids,
       });
