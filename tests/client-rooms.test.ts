@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';
-import type { ClientEvent } from '@tarvesk/client';
 import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import { fieldsOf, listOf } from '@tarvesk/wire';
@@ -423,27 +422,6 @@ describe('rooms of two homeservers', { concurrency: true }, () => {
     });
     await say(bob, id, 'по-новому');
     for (const person of [owner, ann, laptop]) await readsAll(person, id, ['по-новому']);
-  });
-
-  test('what a member shows one person alone says so, and nothing from before the group had a key', async (t) => {
-    const { owner, ann, bob } = await people(t);
-    const { id } = await owner.client.createGroup('Трое');
-    for (const { userId } of [ann, bob]) await owner.client.invite(id, userId);
-    await ann.client.sendToRoom(id, 'раньше');
-    await owner.client.convertToGk(id);
-    await eventually(async () => bob.client.rooms.keys.since(id), Number.isFinite);
-    const inner = { t: 'text', body: 'тебе одному', msgId: 'alone', sts: Date.now() } as const;
-    await ann.client.rooms.sendToMember(id, bob.userId, inner);
-    await say(ann, id, 'всем');
-    await eventually(
-      async () => bob.texts(),
-      ({ length }) => length === 3,
-    );
-    const marks = (events: readonly ClientEvent[]) =>
-      Object.fromEntries(events.flatMap((event) => (event.kind === 'text' ? [[event.text, event.gk]] : [])));
-    assert.deepEqual(marks(bob.events), { раньше: undefined, 'тебе одному': false, всем: true });
-    const { rows } = await bob.client.getHistoryPage({ roomId: id });
-    assert.deepEqual(marks(rows), { раньше: undefined, 'тебе одному': false });
   });
 
   test('a member whose homeserver is down when somebody writes to the group first reads it later', async (t) => {

@@ -29,21 +29,11 @@ const EDITS_MAX = 5000;
 const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
 
 /**
- * A group with a shared key gets new messages by its journal, all members alike. This one came to the user alone, and others may
- * never have got it.
- */
-function isForOne(c: Client, { kind, roomId, at, gk }: ClientEvent): boolean {
-  if (!TIMED.has(kind) || gk || !roomId || !c.isGkRoom(roomId)) return false;
-  return (at ?? 0) > c.rooms.keys.since(roomId);
-}
-
-/**
  * A message that is dated in the future would stay below all newer ones: it counts as written when it was stored. So does one
  * without a date, such as an edit by an older client. Any other date is the author's word, since the homeserver could have stored
  * the message years later.
  */
 export function judgeRow(c: Client, event: ClientEvent): void {
-  if (isForOne(c, event)) event.gk = false;
   if (TIMED.has(event.kind) && !event.sts && event.at) event.sts = event.at;
   if (!event.sts || !event.at || event.sts <= event.at) return;
   if (event.sts > Math.max(c.nowMs(), Date.now()) + CLOCKS_MS) event.sts = event.at;

@@ -25,7 +25,7 @@ interface EventCommon {
   /** On posts of channels and shared-key groups: the number in the room's journal. */
   rseq?: number;
   sec?: string | null;
-  /** The author's signature was checked. False: a copy for this user, in a group whose texts all members get together. */
+  /** A post of a shared-key group, whose author's signature was checked. */
   gk?: boolean;
   editedAt?: number | null;
   /** Was sent while this device was away: the host stays quiet for it. */

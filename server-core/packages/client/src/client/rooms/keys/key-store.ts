@@ -24,8 +24,6 @@ export interface KeyStore {
   proven(keyRoom: string): RoomKey[];
   /** Whether any key of the room or section is held. */
   has(keyRoom: string): boolean;
-  /** Since when the room or section has had a key; infinite when nobody knows. */
-  since(keyRoom: string): number;
   /** Whether another room, section or epoch has this very key. */
   isElsewhere(keyRoom: string, epoch: string, key: string): boolean;
   /** No key of this epoch is held that could open its texts: a load should bring one. */
@@ -127,7 +125,6 @@ export function keyStore(c: Client): KeyStore {
         unprovenWrapper(key) === null ? { epoch: Number(epoch), hex: key.hex } : [],
       ),
     has: (keyRoom) => rooms.has(keyRoom),
-    since: (keyRoom) => Math.min(...entriesOf(keyRoom).map(([, key]) => key.newUntil || Infinity)),
     isElsewhere(keyRoom, epoch, key) {
       // Plain loops: this is asked for each wrap, over all keys.
       for (const [room, keys] of rooms)
