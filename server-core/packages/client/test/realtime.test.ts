@@ -273,24 +273,19 @@ test('a link that dies is noticed as soon as the first one, however many have di
   client.disconnectRealtime();
 });
 
-test('beside a link that answers, inbox and rooms are looked at every five minutes, else the inbox four times a minute', (t) => {
+test('the inbox is read four times a minute beside a live link, and more often without one', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  for (const [pings, reads, looks] of [
-    [true, 12, 11],
-    [false, 240, 0],
+  for (const [openedAt, expected] of [
+    [1, 4],
+    [undefined, 40],
   ] as const) {
     const client = new TarveskClient({ name: 'Анна', userId: ANNA, baseUrl: 'http://x' });
-    const ignore = () => {};
-    const methods = { send: ignore, ping: ignore, terminate: ignore, discard: ignore };
-    client.ws = { open: true, pings, backlogBytes: 0, ...methods };
-    client.link.isOnline = true;
-    const count = { reads: 0, looks: 0 };
-    client.delivery.drain = async () => void count.reads++;
-    client.rooms.lookForNews = () => void count.looks++;
-    client.link.openedAt = 1;
+    let reads = 0;
+    client.delivery.drain = async () => void reads++;
+    client.link.openedAt = openedAt;
     client.link.poll();
-    for (let s = 0; s < 3600; s++) t.mock.timers.tick(1000);
-    assert.deepEqual(count, { reads, looks });
+    for (let tick = 0; tick < 120; tick++) t.mock.timers.tick(500);
+    assert.equal(reads, expected);
     client.disconnectRealtime();
   }
 });

@@ -9,6 +9,8 @@ import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
+/** What a room's homeserver had yet to tell others when it was stopped, nobody tells any more. */
+const ROOMS_MS = 300_000;
 const PREPARING_MS = 5000;
 
 const ignore = (): void => {};
@@ -35,6 +37,7 @@ export function connecting(c: Client) {
       c.link.setOnline(true);
       c.rooms.connected();
       c.link.connection.after(GROUP_KEYS_MS, () => c.gkHealAll());
+      c.link.connection.repeat(ROOMS_MS, () => c.rooms.lookForNews(0));
     },
     message(data) {
       c.link.connection.heardAt = performance.now();

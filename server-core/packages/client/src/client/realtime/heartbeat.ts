@@ -64,7 +64,7 @@ export function heartbeat(c: Client) {
           // A link that has stood for a while resets the patience: else the next dead line would be waited for ever longer.
           else if (now - connection.begunAt >= 2 * QUIET_MS) patience = 1;
         });
-        // The inbox is polled often until the homeserver is known to answer pings.
+        // Only a link that has answered once is given up when it falls silent.
         if (!c.ws?.pings) c.link.doubt();
       },
 

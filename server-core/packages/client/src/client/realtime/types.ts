@@ -67,8 +67,8 @@ export interface LiveLink {
   /** Pings at once; a link that doesn't answer within seconds is replaced. */
   doubt(): void;
   setOnline(online: boolean): void;
-  /** From now on, as often as the present link needs; `ms`: to the first one. */
-  poll(ms?: number): void;
+  /** Polls the inbox from now on, as often as the present link needs. */
+  poll(): void;
   /** Has the inbox bring what the live link did not: messages, which freezes the cursor, or the rest of a queue. */
   leaveToInbox(queue?: QueueKind): void;
   /** Takes one raw frame; never raises. */
