@@ -52,8 +52,8 @@ export class Wal {
   constructor(nodeId: string, now: () => number = Date.now) {
     this.nodeId = nodeId;
     this.#now = now;
-    // The counter begins at the time. After a restart the other nodes still hold this node's earlier entries, and
-    // would drop new ones with the same ids.
+    // The counter of entries begins at the present time. With numbers from 1 a restarted node would use ids anew that
+    // the other nodes still hold, and they would drop the new entries.
     this.#made = now() * 1000;
   }
 

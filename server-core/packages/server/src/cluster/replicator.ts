@@ -15,9 +15,9 @@ interface ReplicationOptions {
   readonly transport: Pick<NodeChannel, 'send' | 'onMessage'>;
   /** From 2 on, another node has to hold a copy before a write is answered. */
   readonly rf?: number;
-  /** Chooses the node that gets this copy. */
+  /** Chooses the node that gets the copy of a new entry. */
   readonly nearest?: (id: string, nodes: readonly string[]) => string | undefined;
-  /** Called once with every entry, also with those of this node. */
+  /** Called once with every entry of the journal, also with those that this node has made. */
   readonly onEntry?: (entry: JournalEntry) => void;
   readonly now?: () => number;
 }

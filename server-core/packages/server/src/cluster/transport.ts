@@ -23,11 +23,6 @@ export interface Peer {
 
 const FRESH_SEC = 120;
 const SEND_MS = 6000;
-/**
- * A message that is nested more deeply could be read, but not written out again. Then no exchange of journals would
- * work any more.
- */
-const MAX_DEPTH = 100;
 /** An envelope has four fields. Later releases may add some. */
 const MAX_FIELDS = 20;
 
@@ -91,7 +86,7 @@ export function makeHttpTransport({ selfId, privHex, peers, dial, now = Date.now
       const peer = typeof from === 'string' ? peers.get(from) : undefined;
       if (!peer || typeof from !== 'string') return { ok: false, error: 'unknown peer' };
       if (!verifyEnvelope(envelope, peer.pub, seconds())) return { ok: false, error: 'bad sig' };
-      const message = isNestedDeeper(String(body), MAX_DEPTH) ? undefined : parseJson(String(body));
+      const message = parseJson(String(body));
       if (message === undefined) return { ok: false, error: 'bad body' };
       handler(from, message);
       return { ok: true, from };

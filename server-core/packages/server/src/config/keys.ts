@@ -51,7 +51,7 @@ const addresses = (value: unknown): Record<string, string> =>
     Object.entries(recordOf(value)).flatMap(([name, address]) => (address ? [[name, String(address)]] : [])),
   );
 
-/** A whole number of tovels. Any other amount would make every sign-up fail. */
+/** A whole number of tovels, the network's money. With a fraction every sign-up would fail. */
 const tovels =
   (variable: string): Rule<number> =>
   (sources, key) =>

@@ -62,7 +62,7 @@ function goneOf(answer: PeerAnswer): Gone | null {
 function isFinalRefusal(path: string, answer: PeerAnswer): boolean {
   const { error } = fieldsOf(answer.data);
   if (path === SEND || typeof error !== 'string') return false;
-  // An older release doesn't know this route.
+  // A homeserver of an older release doesn't know `room-news`. It gets each event by itself.
   if (path === ROOM_NEWS && answer.status === 404) return true;
   if (answer.status === 400) return true;
   if (answer.status === 403) return !isPassingRefusal(answer.data);

@@ -5,7 +5,7 @@
 import { createTurns } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
-/** A search holds the request that caused it until it is over. */
+/** So many searches run at once. The request that has caused a search waits until it is over. */
 const SEARCHES = { places: 200, isLong: true, maxWaiting: 1000 };
 
 export type CallerLimit = <T>(caller: string, work: () => Promise<T>) => Promise<T>;

@@ -9,7 +9,7 @@ import type { PeerKeys } from './peer-keys.ts';
 import { createSeenSignatures } from './seen-signatures.ts';
 
 const WINDOW_MS = 10 * 60_000;
-/** Packets may wait on dead-drop nodes for weeks. */
+/** A signature counts for so long on a packet from a dead-drop node, since packets may wait there for weeks. */
 const DEADDROP_WINDOW_MS = 30 * 24 * 3_600_000;
 
 /**
@@ -85,8 +85,8 @@ const refused = (reason: keyof typeof SIGNATURE_REFUSALS): CheckResult => ({
 });
 const REPEATED: CheckResult = { ok: false, code: 409, error: REPEATED_REQUEST };
 /**
- * The answer to a packet whose request is still being carried out. A packet that is called a repeat is deleted
- * everywhere, and the request may yet fail.
+ * The answer to a packet from a dead-drop node while the same request is still being carried out. Called a repeat,
+ * the packet would be deleted on all nodes, and the request may yet fail.
  */
 const RUNNING: CheckResult = { ok: false, code: 503, error: STILL_RUNNING };
 

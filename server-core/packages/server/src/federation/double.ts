@@ -13,7 +13,7 @@ import type { FederationStore } from '../store/index.ts';
 import type { FederationGet } from './ask-home.ts';
 
 const TIMEOUT_MS = 8000;
-/** The server may first have to find out where its own address leads. */
+/** The question may take so long, since the server may first have to find out where its own address leads. */
 const PATIENCE_MS = 20_000;
 const FRESH_MS = 60_000;
 /**

@@ -149,7 +149,8 @@ export function createMediaPush(needs: PushNeeds) {
   }
 
   async function transfer(domain: string, id: string, onProgress: OnProgress): Promise<PushResult> {
-    // Users can name any number of homeservers that don't exist, and each transfer holds the file open.
+    // Users can name any number of homeservers that don't exist, and each transfer holds the file open. So the
+    // homeserver is looked for first.
     if (!(await peers.isFound(domain))) throw new AppError('сервер не найден');
     const chats = media.chatsFor(id, domain);
     const blob = chats && (await media.open(id));

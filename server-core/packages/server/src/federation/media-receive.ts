@@ -12,7 +12,7 @@ const IDLE_MS = 3_600_000;
  */
 const MAX_COPIES = 100;
 const MAX_SERVERS = 1000;
-/** A copy can name so many chats. Few files are sent to several. */
+/** The copy of a file can name so many chats. Few files are sent to more than one. */
 const MAX_CHATS = 20;
 
 export interface ReceiveProgress {

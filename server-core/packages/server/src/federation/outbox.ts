@@ -133,7 +133,7 @@ export function createOutbox(needs: OutboxNeeds) {
     return result;
   }
 
-  /** The lines of the users who don't rest. */
+  /** The waiting requests of each user who doesn't rest just now. */
   const linesFor = (domain: string, end: number): Line[] =>
     store
       .outboxLines(domain)

@@ -69,7 +69,7 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
   }
 
   return {
-    /** Removes what a request has made void that has just arrived. */
+    /** Called when a request has arrived. Removes waiting ones that it has made void. */
     forgetOvertaken(post: ChatSetting): void {
       try {
         removeOvertaken(post);
@@ -78,7 +78,10 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       }
     },
 
-    /** How many tries of the request's line go on without their sender, and how many more may begin. */
+    /**
+     * How many requests of the same user are still being tried although the user was told that they wait, and how
+     * many more may be.
+     */
     overdue(request: ChatSetting): { late: number; room: number } {
       const late = new OwnerTree();
       for (const { domain, line, isOverdue } of underway.values())

@@ -32,7 +32,7 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
     const place = { endpoints: [endpoint], group };
     try {
       const { nodeId, uptimeMs, acks, bytes } = await deaddrop.health(endpoint);
-      // A node counts under its own name only.
+      // A node that answers with the id of another one counts as silent.
       if (nodeId === '' || nodeId === relayId)
         return { relayId, uptimeMs, acks, bytes, ...place, online: true };
     } catch {

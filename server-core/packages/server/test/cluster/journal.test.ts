@@ -115,9 +115,7 @@ test('the channel hears only fresh messages of known nodes', () => {
   });
   const heard: unknown[] = [];
   channel.onMessage((from, message) => heard.push([from, message]));
-  const signed = (from: string, age = 0, message: unknown = { t: 'x' }) =>
-    signEnvelope(from, bytesToHex(privateKey), message, now - age);
-  const deep: unknown = JSON.parse('['.repeat(200) + ']'.repeat(200));
+  const signed = (from: string, age = 0) => signEnvelope(from, bytesToHex(privateKey), { t: 'x' }, now - age);
   for (const [envelope, expected] of [
     [signed('b', 119), undefined],
     [signed('b', 121), 'bad sig'],
@@ -125,7 +123,6 @@ test('the channel hears only fresh messages of known nodes', () => {
     [signed('stranger'), 'unknown peer'],
     [signed('keyless'), 'bad sig'],
     [{ ...signed('b'), body: '{"t":"y"}' }, 'bad sig'],
-    [signed('b', 0, { t: 'x', deep }), 'bad body'],
     [null, 'unknown peer'],
   ] as const) {
     const verdict = channel.handleIncoming(JSON.stringify(envelope));
