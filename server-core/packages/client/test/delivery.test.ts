@@ -821,16 +821,12 @@ test('signals of a backlog become one for each peer, with everything that was as
   signal('hs', BORIS, many.slice(0, 90));
   signal('rekey', BORIS, many.slice(60));
   signal('hs', 'gleb:z.org', []);
-  // Whom the user has written to comes before any number of strangers.
-  client.ek.sharedTo['vera:z.org|v1'] = { key: Date.now() };
-  signal('hs', 'vera:z.org', ['m']);
   await pass(4900);
   assert.equal(events.length, 0);
-  await pass(8500);
+  await pass(6000);
   assert.deepEqual(
     events.map((event) => [event.kind, event.from, 'want' in event && event.want.length]),
     [
-      ['hs', 'vera:z.org', 1],
       ['rekey', BORIS, 100],
       ['hs', 'gleb:z.org', 0],
       ['rekey', BORIS, 50],

@@ -25,10 +25,7 @@ export function serviceSignals(c: Client): Pick<Delivery, 'deferSignal' | 'flush
   const timer = alarm();
 
   function flush(): void {
-    // Friends come first: behind the signals of thousands of strangers they would wait for hours.
-    const strangers = c.epoch.strangersAmong(deferred.keys());
-    const [first] = deferred.values();
-    const entry = [...deferred.values()].find(({ from }) => !strangers.has(from)) ?? first;
+    const [entry] = deferred.values();
     if (!entry) return;
     const { from, fromDevice, kind, want } = entry;
     const asked = [...want].slice(0, WANT_MAX);
