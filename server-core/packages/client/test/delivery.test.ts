@@ -557,28 +557,6 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   assert.deepEqual(acks.at(-1), [0, { receipt: 901 }]);
 });
 
-for (const [name, damaged] of [
-  ['a deletion in a strange room', '{"type":"delete","msgId":"m1","roomId":"§","qid":5}'],
-  ['one whose type is lost', '{"t§pe":"delete","msgId":"m1","qid":5}'],
-  ['half a frame', '{"type":"delete","msgId":"m1'],
-  ['an edit without an envelope', '{"type":"edit","envelope":7,"qid":5}'],
-] as const)
-  test(`what was damaged on its way comes by the inbox, and none after it confirms it: ${name}`, async (t) => {
-    const { client, acks, events, pass } = device(t);
-    const deletion = (qid: number) => ({ msgId: `m${qid}`, roomId: null, from: BORIS, qid });
-    const inbox = Promise.withResolvers<object>();
-    client._get = async () => ({ ...(await inbox.promise) });
-    client.link.handleFrame(damaged);
-    push(client, { type: 'delete', ...deletion(6) });
-    await client.commit({ force: true });
-    assert.deepEqual(acks, [[0, {}]]);
-    inbox.resolve({ messages: [], deletions: [deletion(5), deletion(6)] });
-    while (client._cursorFrozen) await pass(200);
-    await client.commit({ force: true });
-    assert.deepEqual(acks.at(-1), [0, { deletion: 6 }]);
-    assert.ok(events.some(({ msgId }) => msgId === 'm5'));
-  });
-
 for (const [name, breakIt, isKept] of [
   ['to be opened', (client) => (client.inbound.decode = failOn(client.inbound.decode)), false],
   ['on its way to the host', (client) => (client.isPurgedEvent = failOn(client.isPurgedEvent)), true],

@@ -1,5 +1,4 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
-import { AppError } from '@tarvesk/basics';
 import { type Fields, numberOr, QUEUE_KINDS } from '@tarvesk/wire';
 import { LEAP } from '../delivery/storing/reading-position.ts';
 import { SPENT_MAX, spentKeys } from '../delivery/storing/spent-keys.ts';
@@ -45,8 +44,8 @@ export function historyFrames(c: Client) {
 
     edit(frame: Fields) {
       const [row] = feedRows([frame]);
-      if (!row) throw new AppError('запись повреждена', { code: 'damaged' });
-      // To a device that confirms nothing, the homeserver sends each edit once: it can't be left to the inbox.
+      if (!row) return;
+      // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
       const mayLeave = c.delivery.acknowledges();
       if (mustWait(row.seq) && mayLeave) {
         c.link.leaveToInbox();

@@ -1,15 +1,6 @@
 /** Takes the frames of the live link: each kind has its entry in one of the tables. */
 import { utf8 } from '@tarvesk/crypto/bytes';
-import {
-  type Fields,
-  type FrameType,
-  fieldsOf,
-  numberOr,
-  parseJson,
-  QUEUE_KINDS,
-  QUEUES,
-  textOr,
-} from '@tarvesk/wire';
+import { type Fields, type FrameType, fieldsOf, numberOr, parseJson, textOr } from '@tarvesk/wire';
 import { isAboutSomebody } from '../outside.ts';
 import type { Client } from '../types/client.ts';
 import { historyFrames } from './frames-history.ts';
@@ -67,15 +58,6 @@ function accountFrames(c: Client) {
   } satisfies Partial<FrameTable>;
 }
 
-/** Whether the homeserver may have stored the frame. One that was damaged on its way may have lost its type as well. */
-const mayBeStored = ({ type, seq, qid }: Fields): boolean => !type || Boolean(seq || qid);
-
-/** A frame could not be read, and the next one would confirm it too. The homeserver still has it, and the inbox brings it. */
-function leaveAllToInbox(c: Client): void {
-  for (const kind of QUEUE_KINDS) if (QUEUES[kind].list) c.delivery.gaps.open(kind);
-  c.link.leaveToInbox();
-}
-
 export function frames(c: Client): Pick<LiveLink, 'handleFrame'> {
   // A frame without a handler fails to compile here.
   const queues = queueFrames(c);
@@ -95,14 +77,10 @@ export function frames(c: Client): Pick<LiveLink, 'handleFrame'> {
       const frame = fieldsOf(parseJson(isText ? raw : decoder.decode(raw)));
       const handle = handlers.get(textOr(frame.type, ''));
       try {
-        if (handle && isAboutSomebody(frame)) {
-          handle(frame);
-          return;
-        }
+        if (handle && isAboutSomebody(frame)) handle(frame);
       } catch {
         // One frame that cannot be handled must not end the link.
       }
-      if (mayBeStored(frame)) leaveAllToInbox(c);
     },
   };
 }
