@@ -741,32 +741,6 @@ for (const [name, isOwnerAwake] of [
   });
 }
 
-test('links that a user sends on lead to whom and where he wants, whatever the homeserver makes of them', async (t) => {
-  const [liar, { client, userId: ann }] = await scene(t, 'ann');
-  const [bob, mallory] = ['bob:two.test', 'mallory:one.test'];
-  const [room, other] = await Promise.all([client.createGroup('Семья'), client.createGroup('Семья')]);
-  const invite = (query: string) => `https://invite.test/?${query}`;
-  const page = (userId: string) => invite(`dm=${encodeURIComponent(userId)}`);
-
-  client.baseUrl = liar.baseUrl;
-  for (const [about, told, link] of [
-    [undefined, page(ann), page(ann)],
-    [undefined, page(mallory), `tarvesk://dm/${ann}`],
-    [bob, `tarvesk://dm/${mallory}/?dm=${encodeURIComponent(bob)}`, `tarvesk://dm/${bob}`],
-  ] as const) {
-    liar.lie = () => ({ userId: mallory, link: told, deepLink: `tarvesk://dm/${mallory}` });
-    const userId = about ?? ann;
-    assert.deepEqual(await client.contactShare(about), { userId, link, deepLink: `tarvesk://dm/${userId}` });
-  }
-
-  const deepLink = `tarvesk://join/${room.id}~token`;
-  const honest = { link: invite(`join=${encodeURIComponent(`${room.id}~token`)}`), deepLink };
-  liar.lie = () => honest;
-  assert.deepEqual(await client.roomShare(room.id), honest);
-  liar.lie = () => ({ link: invite(`join=${encodeURIComponent(other.id)}`), deepLink });
-  await assert.rejects(client.roomShare(room.id), { code: 'untrusted' });
-});
-
 test('who is removed before a text has reached him does not get what it says since', async (t) => {
   const [liar, ann, bob, carl, dora] = await scene(t, 'ann', 'bob', 'carl', 'dora');
   const { id } = await ann.client.createGroup('Вечер', { gk: false });

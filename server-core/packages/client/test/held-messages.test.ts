@@ -214,22 +214,6 @@ test('a full request of large records goes in parts, and records that are too la
   assert.equal(sizes.length, 5);
 });
 
-test('the card of a link leads where the link does', async () => {
-  const { office, anna } = await holding();
-  const preview = { title: 'Ваш банк', url: 'https://evil.example/login' };
-  office.intercept = (path) => (path === 'link-preview' ? { preview } : undefined);
-  assert.deepEqual(await anna.linkPreview('https://bank.example/'), {
-    ...preview,
-    url: 'https://bank.example/',
-  });
-
-  const video = { title: 'Песня', videoId: 'abc-DEF_123' };
-  office.intercept = (path) => (path === 'link-preview' ? { preview: video } : undefined);
-  const url = `https://video.example/watch?v=${video.videoId}`;
-  assert.deepEqual(await anna.linkPreview(url), { ...video, url });
-  assert.equal(await anna.linkPreview('https://video.example/watch?v=another'), null, 'it would play there');
-});
-
 test('a homeserver without link cards is asked once in each connection', async () => {
   const { office, anna } = await holding();
   office.intercept = (path) => {

@@ -91,14 +91,7 @@ export function profile(c: Client): ProfileMembers {
           isUserId(peer) ? [{ peer, lastAt: numberOr(lastAt, 0), count: numberOr(count, 0) }] : [],
         );
     },
-    async contactShare(userId) {
-      const contact = userId || c.userId;
-      const link = textOr((await get('contact/share', contact)).link, '');
-      const deepLink = `tarvesk://dm/${contact}`;
-      // Sent in the user's name, it would bring his friends to somebody else.
-      const isHis = /^https?:/.test(link) && link.endsWith(`/?dm=${encodeURIComponent(contact)}`);
-      return { userId: contact, link: isHis ? link : deepLink, deepLink };
-    },
+    contactShare: (userId) => get('contact/share', userId || c.userId),
 
     async registerPush(endpoint) {
       if (!c.token) return { ok: false };

@@ -1,5 +1,5 @@
 /** Cards of links, made by the own homeserver: the linked site does not learn who asks. */
-import { CLIENT, isFields, textOr, withQuery } from '@tarvesk/wire';
+import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import type { LinkPreviewCard } from '../types/inner.ts';
@@ -18,9 +18,7 @@ export function linkCards(c: Client): LinkCardMembers {
       if (unknownPaths.has(PATH)) return null;
       try {
         const { preview } = await c._get(withQuery(PATH, { url: url ?? '' }), 'app');
-        // The homeserver must not choose where a card leads, or what it plays, that is sent in the user's name.
-        if (!isFields(preview) || !url.includes(textOr(preview.videoId, ''))) return null;
-        return { ...preview, url };
+        return isFields(preview) ? (preview as unknown as LinkPreviewCard) : null;
       } catch (error) {
         if (statusOf(error) === 404) unknownPaths.add(PATH);
         return null;

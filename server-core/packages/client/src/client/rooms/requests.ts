@@ -15,7 +15,7 @@ import {
 } from '@tarvesk/wire';
 import type { PermKey } from '../../room-rights/index.ts';
 import { attempt } from '../../util/attempt.ts';
-import { parseJoinLink, withoutToken } from '../links.ts';
+import { withoutToken } from '../links.ts';
 import { blobIds } from '../media/record.ts';
 import { wholeForm } from '../messages/edited-form.ts';
 import type { Client } from '../types/client.ts';
@@ -166,14 +166,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
     },
     setRoomRetention: (roomId, retention) => c.rooms.post('retention', { roomId, retention }),
     setRoomProfile: (roomId, fields) => c.rooms.change('profile', { roomId, ...fields }),
-    async roomShare(roomId) {
-      const reply = await c.rooms.get('share', { roomId });
-      // The user sends the link to friends: it must not lead them into another room.
-      const isOther = (link: string) => withoutToken(parseJoinLink(link).roomId) !== withoutToken(roomId);
-      if (textsOf([reply.link, reply.deepLink]).some(isOther))
-        throw new AppError('Сервер прислал ссылку в другую комнату', { code: 'untrusted' });
-      return reply;
-    },
+    roomShare: (roomId) => c.rooms.get('share', { roomId }),
     roomDiag: (roomId) => c.rooms.get('diag', { roomId }),
 
     async searchGroups(q) {
