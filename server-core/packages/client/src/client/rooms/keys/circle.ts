@@ -11,6 +11,10 @@ export const roomOfKey = (keyRoom: string): string => keyRoom.split('/', 1)[0] ?
 export const keyRoomOf = (roomId: string, sec: string | null): string =>
   sec ? secKeyRoom(roomId, sec) : roomId;
 
+/** How the log names a key. */
+export const keyInLog = (keyRoom: string, epoch: number | string): string =>
+  `${keyRoom.includes('/') ? '[sec]' : '[gk]'} ключ ${keyRoom} эп.${epoch}`;
+
 export const currentEpoch = (room: RoomView, sec: string | null): number =>
   epochOf((sec ? secById(room, sec) : room) ?? {});
 

@@ -3,7 +3,7 @@ import { AppError, errorMessage, inChunks, inParallel } from '@tarvesk/basics';
 import { homeOf, MAX_PEER_STATES, numberOr } from '@tarvesk/wire';
 import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
-import type { Circle, KeyGrant } from './circle.ts';
+import { type Circle, type KeyGrant, keyInLog } from './circle.ts';
 import { NO_IDENTITY } from './wraps.ts';
 
 const WORKERS = 8;
@@ -50,7 +50,7 @@ export function keyGrants(c: Client): (gift: Gift) => Promise<KeyIssueReport> {
 
     function fail(userId: string, why: string): void {
       report.failed.push({ userId, why });
-      c._log(`[gk] ключ ${keyRoom} эп.${epoch} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
+      c._log(`${keyInLog(keyRoom, epoch)} → ${userId}: НЕ выдан — ${why || 'ошибка'}`);
     }
 
     async function wrap(userId: string, told: unknown): Promise<KeyGrant[]> {

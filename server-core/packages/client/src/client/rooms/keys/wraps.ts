@@ -18,7 +18,7 @@ import { isRecent } from '../../../util/throttle.ts';
 import { boundTo, misplaced, type Place } from '../../inbound/binding.ts';
 import type { Client } from '../../types/client.ts';
 import type { Identity, PublicBundle } from '../../types/keys.ts';
-import type { KeyGrant } from './circle.ts';
+import { type KeyGrant, keyInLog } from './circle.ts';
 import { unprovenWrapper } from './held-key.ts';
 
 const UNKNOWN_FORMAT = 'неизвестный формат обёртки';
@@ -144,7 +144,7 @@ export function keyWraps(c: Client): KeyWraps {
           c.rooms.keys.put(keyRoom, epoch, key, { by, newUntil });
         } catch (error) {
           failure = errorMessage(error);
-          c._log(`[gk] ключ ${keyRoom} эп.${epoch}: не открыть обёртку — ${failure}`);
+          c._log(`${keyInLog(keyRoom, epoch)}: не открыть обёртку — ${failure}`);
         }
       }
       return failure;

@@ -1,5 +1,5 @@
 /** What hosts call for the keys of channels and groups: to change a key, to give it to members who lack it, to convert a group. */
-import { inParallel } from '@tarvesk/basics';
+import { errorMessage, inParallel } from '@tarvesk/basics';
 import { type Fields, listOf } from '@tarvesk/wire';
 import { isManager } from '../../../room-rights/index.ts';
 import { attempt } from '../../../util/attempt.ts';
@@ -99,13 +99,15 @@ export function groupKey(c: Client): GroupKeyMembers {
       for (const keyRoom of [...c._gkRooms, ...sections]) {
         const [roomId = '', sec = null] = keyRoom.split('/');
         if (!c.rooms.marks.of(roomId) || !isDue(keyRoom) || healed.has(roomId)) continue;
-        await attempt(async () => {
+        try {
           // Mostly nobody lacks the key, and this one request is all.
           const missing = await c.rooms.circleOf(roomId, sec).missing();
-          if (missing.length === 0) return;
+          if (missing.length === 0) continue;
           await (sec ? c.secHeal(roomId) : c.gkHeal(roomId));
           if (sec) healed.add(roomId);
-        });
+        } catch (error) {
+          c._log(`[gk] до-раздача ${keyRoom}: ${errorMessage(error)}`);
+        }
       }
     },
 
