@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -150,9 +149,8 @@ async function healerAmong(
   others: number,
   answer: (node: LiveNode, path: string, msgIds: string[]) => unknown,
   hear: (request: PeerRequest) => void = () => {},
-  maxBytes = 2 ** 30,
 ) {
-  const store = new Store(newPath(), { maxBytes });
+  const store = new Store(newPath());
   const packet = recipient().packet();
   await store.put(packet);
   const nodes: LiveNode[] = Array.from({ length: others + 1 }, (_, i) => {
@@ -222,24 +220,20 @@ test('the first that holds a packet copies it, also when newcomers stand before 
   assert.equal((await healer(4, 3).healOnce()).backfilled, 3);
 });
 
-test('a surplus copy stays while there is room, and until the others show theirs', async () => {
-  for (const [maxBytes, others, dropped] of [
-    [500, 'silent', 0],
-    [500, 'lying', 0],
-    [500, 'honest', 1],
-    [5000, 'honest', 0],
+test('a surplus copy goes once every node that should have one shows it', async () => {
+  for (const [others, dropped] of [
+    ['silent', 0],
+    ['empty', 0],
+    ['full', 1],
   ] as const) {
-    const { healer, order, packet } = await healerAmong(
-      4,
-      ({ relayId }, path, msgIds) => {
-        if (others === 'silent' && relayId === order[0]) throw new Error('time-out');
-        if (path.startsWith('/dd/get/')) return others === 'honest' ? packet.blob : randomBytes(316);
-        return { present: msgIds };
-      },
-      undefined,
-      maxBytes,
-    );
-    assert.equal((await healer(4, 4).healOnce()).droppedSurplus, dropped, `${others} ${maxBytes}`);
+    const { healer, order, store } = await healerAmong(4, ({ relayId }, path, msgIds) => {
+      const isFirst = relayId === order[0];
+      if (others === 'silent' && isFirst) throw new Error('time-out');
+      if (path === '/dd/put') return { ok: false };
+      return { present: others === 'empty' && isFirst ? [] : msgIds };
+    });
+    assert.equal((await healer(4, 4).healOnce()).droppedSurplus, dropped, others);
+    assert.equal(store.meta.size, 1 - dropped);
   }
 });
 
@@ -271,20 +265,6 @@ test('refused copies are not counted, and a node gets the work that it asks for'
   assert.equal((await healer(0, 2).healOnce()).backfilled, 1);
   const { healer: refusedHealer } = await healerAmong(1, () => ({ ok: false, reason: 'store-full' }));
   assert.equal((await refusedHealer(0, 2).healOnce()).backfilled, 0);
-});
-
-test('a node that asks for work and keeps nothing gets no more of it', async () => {
-  let paid = 0;
-  const { healer } = await healerAmong(
-    1,
-    (_, path) => (path === '/dd/health' ? { powBits: 3 } : { ok: false, reason: 'pow', present: [] }),
-    ({ headers }) => {
-      if (headers?.['x-dd-pow']) paid++;
-    },
-  );
-  const { healOnce } = healer(0, 2);
-  for (let round = 0; round < 3; round++) await healOnce();
-  assert.equal(paid, 1);
 });
 
 test('another node can forge no confirmation', async () => {

@@ -27,8 +27,8 @@ test('a packet waits until its recipient confirms it, and never comes back', asy
     { ok: true, stored: true },
     { ok: true, dup: true },
   ]);
-  const elsewhere = await store.put({ ...packet, mailbox: recipient().mailbox });
-  assert.deepEqual(elsewhere, { ok: false, reason: 'other-mailbox' }, 'its reader there would not find it');
+  const again = await store.put({ ...packet, mailbox: recipient().mailbox, expiry: 1 });
+  assert.deepEqual([again, store.meta.get(msgId)?.mailbox], [{ ok: true, dup: true }, bob.mailbox]);
 
   store = new Store(folder);
   assert.deepEqual(
@@ -61,7 +61,7 @@ test('refusals come in their order', async () => {
   const limits = { maxBytes: 1000, maxPerMailboxBytes: 600, maxBlobBytes: 500 };
   const store = new Store(newFolder(), limits);
   const [ann, bob] = [recipient(), recipient()];
-  const reasonOf = async (packet: Partial<Packet> & { from?: string }) => {
+  const reasonOf = async (packet: Partial<Packet>) => {
     const result = await store.put({ ...ann.packet(300), ...packet });
     return result.ok ? 'ok' : result.reason;
   };
@@ -75,18 +75,16 @@ test('refusals come in their order', async () => {
     [{}, 'ok'],
     [{}, 'ok'],
     [ann.packet(1), 'mailbox-quota'],
-    [bob.packet(400), 'ok'],
-    [bob.packet(1), 'store-full'],
+    [bob.packet(399), 'ok'],
+    [ann.packet(2), 'store-full'],
+    [bob.packet(1), 'ok'],
+    [bob.packet(0), 'bad-args'],
   ] as const) {
     assert.equal(await reasonOf(packet), reason);
   }
-});
-
-test('one address may fill an empty store, in bytes and in number, and gives way to the next', async () => {
-  const store = new Store(newFolder(), { maxBytes: 4000, maxEntries: 8 });
-  const put = async (from: string, size = 10) => (await store.put({ ...recipient().packet(size), from })).ok;
-  for (let n = 0; n < 8; n++) assert.equal(await put('a'), true);
-  assert.deepEqual([await put('a'), await put('b'), await put('b', 1000)], [false, true, true]);
+  const tiny = new Store(newFolder(), { maxEntries: 1 });
+  assert.equal((await tiny.put(ann.packet())).ok, true);
+  assert.deepEqual(await tiny.put(ann.packet()), { ok: false, reason: 'store-full' });
 });
 
 test('a small machine takes no more packets than its memory holds', () => {
@@ -100,103 +98,27 @@ test('a small machine takes no more packets than its memory holds', () => {
   assert.equal(mostWith(2048), 200_000);
 });
 
-test('in a full store, and in a full mailbox, whoever has most gives way to those who have little', async () => {
-  const folder = newFolder();
-  const limits = { maxBytes: 4000, maxPerMailboxBytes: 1500 };
-  let store = new Store(folder, limits);
-  const put = async (from: string | undefined, packet = recipient().packet(500)) => {
-    const result = await store.put({ ...packet, from });
-    return result.ok || result.reason;
-  };
-  const oldest = recipient().packet(500);
-  const bob = recipient();
-  assert.equal(await put('a', oldest), true);
-  for (const from of ['b', 'c', 'd']) assert.equal(await put(from, bob.packet(500)), true);
-  assert.equal(await put('a', bob.packet(500)), 'mailbox-quota', 'each of them has as much there');
-  const smallest = bob.packet(100);
-  assert.equal(await put('e', smallest), true);
-  assert.deepEqual([store.poll(bob.mailbox).length, store.stats().bytes], [3, 1600]);
-
-  for (const from of ['a', 'b', 'c', 'd']) assert.equal(await put(from), true);
-  assert.equal(await put('f'), true);
-  assert.deepEqual([store.meta.has(oldest.msgId), store.stats().bytes], [false, 3600]);
-  assert.equal(await put('node', oldest), 'gave-way', 'another node with a copy does not fill it again');
-
-  // After a restart new senders still find room, and the smallest packet is still there.
-  store.close();
-  store = new Store(folder, limits);
-  while (store.stats().bytes <= 3500) await put(undefined);
-  for (const from of ['g', 'h', 'i', 'j', 'k', 'l'])
-    assert.equal(await put(from, recipient().packet(400)), true);
-  assert.ok(store.meta.has(smallest.msgId));
-});
-
-test('a flood in a mailbox, from however many addresses of a network, hides nobody else’s packets', async () => {
-  // Each packet gets a time of its own: those of one millisecond may be listed in any order.
-  let at = Date.now();
-  const store = new Store(newFolder(), {}, () => ++at);
-  const bob = recipient();
-  const put = async (from: string | undefined) => {
-    const packet = bob.packet();
-    assert.equal((await store.put({ ...packet, from })).ok, true);
-    return packet.msgId;
-  };
-  const flood = [];
-  for (let n = 0; n < 300; n++) flood.push(await put(`2001:db8:1:${n % 30}::/64`));
-  const others: string[] = [];
-  for (let n = 0; n < 30; n++) others.push(await put(n % 2 ? '5.6.7.8' : undefined));
-  const listed = store.poll(bob.mailbox).map(({ msgId }) => msgId);
-  assert.deepEqual(new Set(listed.slice(0, 130)).intersection(new Set(others)), new Set(others));
-  assert.deepEqual(
-    listed.filter((msgId) => others.includes(msgId)),
-    others,
-    'in their order',
-  );
-  assert.deepEqual(listed.toSorted(), [...flood, ...others].sort());
-  assert.equal(listed.at(-1), flood.at(-1), 'from which readers go on');
-});
-
-test('many addresses of one network are one flood, also after a restart', async () => {
-  const folder = newFolder();
-  const limits = { maxEntries: 20 };
-  let store = new Store(folder, limits);
-  const put = async (from: string) => {
-    const packet = recipient().packet();
-    assert.equal((await store.put({ ...packet, from })).ok, true);
-    return packet.msgId;
-  };
-  const honest = [await put('5.6.7.8'), await put('5.6.7.8')];
-  for (let n = 0; n < 18; n++) await put(`2001:db8:1:${n}::/64`);
-  honest.push(await put('9.9.9.9'));
-  store.close();
-  store = new Store(folder, limits);
-  honest.push(await put('9.8.7.6'));
-  assert.deepEqual([honest.every((msgId) => store.meta.has(msgId)), store.meta.size], [true, 20]);
-});
-
 test('packets that were delivered never keep new ones out', async () => {
   const folder = newFolder();
   const store = new Store(folder, { maxEntries: 4 });
   const bob = recipient();
   for (let i = 0; i < 9; i++) {
     const packet = bob.packet();
-    assert.equal((await store.put({ ...packet, from: 'a' })).ok, true);
+    assert.equal((await store.put(packet)).ok, true);
     const { msgId, pub, sig } = bob.ackOf(packet.msgId);
     assert.deepEqual(store.ack(msgId, pub, sig), { ok: true, deleted: true });
   }
   assert.deepEqual([store.stats().blobs, store.stats().acks, filesIn(folder).length], [0, 4, 4]);
 });
 
-test('what is over goes: expired packets, those a month old whatever they ask for, and old ACKs', async () => {
+test('expired packets and old ACKs go', async () => {
   let now = 100 * DAY_MS;
   const folder = newFolder();
   const store = new Store(folder, {}, () => now);
   const bob = recipient();
   const [short, long, usual, confirmed] = [bob.packet(), bob.packet(), bob.packet(), bob.packet()];
   await store.put({ ...short, expiry: now + 5 });
-  await store.put({ ...long, expiry: now + 1000 * DAY_MS });
-  const strangers = bob.packet();
-  await store.put({ ...strangers, expiry: now + 1000 * DAY_MS, from: 'a' });
+  await store.put({ ...long, expiry: now + 60 * DAY_MS });
   await store.put({ ...usual, epoch: Number.NaN, expiry: Number.POSITIVE_INFINITY });
   await store.put(confirmed);
   const { msgId, pub, sig } = bob.ackOf(confirmed.msgId);
@@ -208,23 +130,10 @@ test('what is over goes: expired packets, those a month old whatever they ask fo
   now += 5;
   assert.deepEqual(await store.sweep(), { delBlobs: 0, delAcks: 0 });
   now += 7 * DAY_MS;
-  assert.deepEqual(await store.sweep(), { delBlobs: 3, delAcks: 1 });
-  now += 23 * DAY_MS;
+  assert.deepEqual(await store.sweep(), { delBlobs: 2, delAcks: 1 });
+  now += 53 * DAY_MS;
   assert.deepEqual(await store.sweep(), { delBlobs: 1, delAcks: 0 });
   assert.deepEqual(filesIn(folder), []);
-});
-
-test('a machine that starts without the time keeps its packets when it learns it', async () => {
-  const folder = newFolder();
-  let now = 100 * DAY_MS;
-  const before = new Store(folder, {}, () => now);
-  await before.put(recipient().packet());
-  before.close();
-  now = 0;
-  const store = new Store(folder, {}, () => now);
-  await store.sweep();
-  now = 101 * DAY_MS;
-  assert.deepEqual([await store.sweep(), store.stats().blobs], [{ delBlobs: 0, delAcks: 0 }, 1]);
 });
 
 test('a killed node keeps every packet that it confirmed, and nothing by halves', async () => {

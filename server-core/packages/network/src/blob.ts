@@ -14,7 +14,7 @@ export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));
 
 export const isMsgId = isHex64;
 
-/** How long a node keeps a packet at most. Only packets of its operator's own homeserver may stay longer. */
+/** How long a packet waits on nodes for its recipient, unless its sender names another time. */
 export const PACKET_LIFE_MS = 7 * DAY_MS;
 
 /** A packet as it is handed to a node. */

@@ -1,5 +1,5 @@
 /** Sends copies of packets to the nodes that lack them. */
-import { type BoundedMap, inParallel } from '@tarvesk/basics';
+import { inParallel } from '@tarvesk/basics';
 import { powSolveInTurns, putRequest } from '@tarvesk/network';
 import { PEER_ANSWER, type PeerClient } from '@tarvesk/platform';
 import type { Store } from '../store/store.ts';
@@ -21,15 +21,14 @@ const FULL = new Set<unknown>(['store-full', 'too-large']);
 const MOST_POW_BITS = 20;
 
 /**
- * Sends each node, by its address, the packets in `copies`, and returns how many arrived. `paid` notes the last packet
- * for which a node got proof of work. A node that doesn't answer in time gets nothing more.
+ * Sends each node, by its address, the packets in `copies`, and returns how many arrived. A node that doesn't answer in
+ * time gets nothing more.
  */
 export async function sendCopies(
   store: Store,
   peers: PeerClient,
   copies: ReadonlyMap<string, readonly string[]>,
   timeoutMs: number,
-  paid: BoundedMap<string, string>,
 ): Promise<number> {
   let arrived = 0;
 
@@ -63,12 +62,9 @@ export async function sendCopies(
       if (performance.now() - began > SENDING_MS) return;
       let answer = await put(endpoint, msgId, powBits);
       if (answer?.reason === 'pow' && powBits === 0) {
-        // The node got proof of work for one of these packets before, and has not kept it. It gets no more work.
-        if (msgIds.includes(paid.get(endpoint) ?? '')) return;
         powBits = await powBitsOf(endpoint);
         answer = await put(endpoint, msgId, powBits);
       }
-      if (powBits > 0) paid.set(endpoint, msgId);
       if (answer?.reason === 'pow') return;
       if (answer?.ok === true) arrived++;
       else if (FULL.has(answer?.reason)) return;

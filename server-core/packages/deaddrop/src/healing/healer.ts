@@ -2,9 +2,9 @@
  * Keeps copies of each packet on the nodes that `placement` chooses, while nodes come and go. All nodes know the same
  * members and decide alike, so they need no coordinator.
  */
-import { BoundedMap, inParallel, joined } from '@tarvesk/basics';
-import { DEFAULT_COPIES, msgIdOf, placement } from '@tarvesk/network';
-import { PEER_ANSWER, type PeerClient, runPaced } from '@tarvesk/platform';
+import { joined } from '@tarvesk/basics';
+import { DEFAULT_COPIES, placement } from '@tarvesk/network';
+import { type PeerClient, runPaced } from '@tarvesk/platform';
 import type { LiveNode, Registry } from '../records/registry.ts';
 import type { Store } from '../store/store.ts';
 import { sendCopies } from './copying.ts';
@@ -30,14 +30,8 @@ export type Healer = ReturnType<typeof makeHealer>;
 const TIMEOUT_MS = 6000;
 /** In how many rounds a packet that all its nodes hold is checked once: every ten minutes. */
 const ROUNDS_A_TURN = 30;
-/** A node that got proof of work for a packet and didn't keep it gets no more work for an hour. */
-const PAID_MS = 3_600_000;
-const MAX_PAID = 10_000;
 /** How many packets that need no check are skipped before requests are served. */
 const LOOKED_A_STEP = 1000;
-/** How long a round removes surplus packets. After new nodes have joined, half of the store may be surplus. */
-const DROPPING_MS = 30_000;
-const FETCHED_AT_ONCE = 4;
 
 function addTo<Key>(lists: Map<Key, string[]>, key: Key, msgId: string): void {
   const list = lists.get(key);
@@ -52,7 +46,6 @@ export function makeHealer(
   /** Packets that all their nodes hold. The list is cleared whenever the network's members change. */
   const settled = new Set<string>();
   let settledAmong = '';
-  const paid = new BoundedMap<string, string>({ max: MAX_PAID, ttlMs: PAID_MS });
   let round = 0;
 
   const isDue = (msgId: string): boolean =>
@@ -121,34 +114,15 @@ export function makeHealer(
     await runPaced(questionsOf(members, targets, questions));
     const answers = await askHolders(peers, questions, timeoutMs);
     const copies = new Map<string, string[]>();
-    const surplus = new Map<string, readonly LiveNode[]>();
-    await runPaced(judged(targets, answers, copies, surplus, result));
-    // Missing copies are sent before surplus ones are removed.
-    result.backfilled = await sendCopies(store, peers, copies, timeoutMs, paid);
-    if (store.isRoomy()) return result;
-    const end = performance.now() + DROPPING_MS;
-    await inParallel([...surplus], FETCHED_AT_ONCE, async ([msgId, holders]) => {
-      if (performance.now() > end || store.isRoomy() || !(await isHeld(msgId, holders))) return;
-      result.droppedSurplus += Number(store.drop(msgId));
-    });
+    await runPaced(judged(targets, answers, copies, result));
+    result.backfilled = await sendCopies(store, peers, copies, timeoutMs);
     return result;
-  }
-
-  /** Fetches the packet from another node before the copy here is removed: that node may only claim to hold it. */
-  async function isHeld(msgId: string, holders: readonly LiveNode[]): Promise<boolean> {
-    const { endpoint = '' } = holders[Math.floor(Math.random() * holders.length)] ?? {};
-    const request = { endpoint, path: `/dd/get/${msgId}`, timeoutMs, maxBytes: PEER_ANSWER.blob };
-    return peers.ask(request).then(
-      ({ body }) => msgIdOf(body) === msgId,
-      () => false,
-    );
   }
 
   function* judged(
     targets: ReadonlyMap<string, readonly LiveNode[]>,
     answers: ReadonlyMap<string, Answers>,
     copies: Map<string, string[]>,
-    surplus: Map<string, readonly LiveNode[]>,
     result: HealResult,
   ): Generator<number> {
     for (const [msgId, target] of targets) {
@@ -159,7 +133,11 @@ export function makeHealer(
         continue;
       }
       const { isSettled, isSurplus, lacking } = verdictOn(msgId, target, answers);
-      if (isSurplus) surplus.set(msgId, target);
+      if (isSurplus) {
+        store.drop(msgId);
+        result.droppedSurplus++;
+        continue;
+      }
       if (isSettled) settled.add(msgId);
       else settled.delete(msgId);
       for (const { endpoint } of lacking) addTo(copies, endpoint, msgId);

@@ -4,7 +4,7 @@ import { powVerify } from '@tarvesk/network';
 import { Reply, type ServiceRequest } from '@tarvesk/service';
 import type { Store } from '../store/store.ts';
 import { refused } from '../store/types.ts';
-import { type NodeRoute, open, resultReply, senderOf } from './request.ts';
+import { type NodeRoute, open, resultReply } from './request.ts';
 
 export interface BlobRouteNeeds {
   store: Store;
@@ -37,7 +37,6 @@ export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
       epoch: Number(header('x-dd-epoch')),
       expiry: Number(header('x-dd-expiry')),
       blob,
-      from: senderOf(request),
     });
     return resultReply(result);
   }

@@ -4,11 +4,10 @@
  */
 import { closeSync, existsSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { linesOf } from '../lines.ts';
-import { ownerOf } from './holdings.ts';
-import type { AckRecord, HeldBlob } from './types.ts';
+import type { AckRecord, BlobMeta } from './types.ts';
 
 export interface StoredFiles {
-  meta: [msgId: string, meta: HeldBlob][];
+  meta: [msgId: string, meta: BlobMeta][];
   acks: [msgId: string, ack: AckRecord][];
 }
 
@@ -17,19 +16,7 @@ export type Known = { readonly [Kind in keyof StoredFiles]: Iterable<StoredFiles
 const RECORDS_A_WRITE = 1000;
 
 function* lines({ meta, acks }: Known): Generator<string> {
-  // Senders' addresses are never written to the disk. Numbers in their place still tell one sender from another.
-  const numbers = new Map<string, string>();
-  function numberOf(name: string): string {
-    const number = numbers.get(name) ?? `#${numbers.size}`;
-    numbers.set(name, number);
-    return number;
-  }
-  for (const [msgId, { mailbox, epoch, expiry, size, at, from }] of meta) {
-    const sender = ownerOf(from ?? '')
-      .map(numberOf)
-      .join(' ');
-    yield JSON.stringify(['meta', msgId, { mailbox, epoch, expiry, size, at, from: sender }]);
-  }
+  for (const [msgId, blob] of meta) yield JSON.stringify(['meta', msgId, blob]);
   for (const [msgId, ack] of acks) yield JSON.stringify(['acks', msgId, ack]);
 }
 

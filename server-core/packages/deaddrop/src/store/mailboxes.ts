@@ -1,24 +1,41 @@
-/** Knows which packets wait in each mailbox. */
-import { Holdings } from './holdings.ts';
-import type { HeldBlob } from './types.ts';
+/** Knows which packets wait in each mailbox, also those that are still being written. */
+import type { BlobMeta } from './types.ts';
 
-const EMPTY = new Holdings();
+interface Mailbox {
+  readonly msgIds: ReadonlySet<string>;
+  readonly bytes: number;
+}
+
+const EMPTY: Mailbox = { msgIds: new Set(), bytes: 0 };
 
 /** A mailbox exists while a packet waits in it. */
 export class Mailboxes {
-  readonly #mailboxes = new Map<string, Holdings>();
+  readonly #mailboxes = new Map<string, { msgIds: Set<string>; bytes: number }>();
+  /** How many packets there are, and their bytes. */
+  count = 0;
+  bytes = 0;
 
   get size(): number {
     return this.#mailboxes.size;
   }
 
-  in = (mailbox: string): Holdings => this.#mailboxes.get(mailbox) ?? EMPTY;
+  in = (mailbox: string): Mailbox => this.#mailboxes.get(mailbox) ?? EMPTY;
 
-  /** `sign` is 1 for a blob that comes, and -1 for one that goes. */
-  change(msgId: string, blob: HeldBlob, sign: 1 | -1): void {
-    const held = this.#mailboxes.get(blob.mailbox) ?? new Holdings();
-    held.change(msgId, blob, sign);
-    if (held.blobs.size > 0) this.#mailboxes.set(blob.mailbox, held);
-    else this.#mailboxes.delete(blob.mailbox);
+  add(msgId: string, { mailbox, size }: BlobMeta): void {
+    const held = this.#mailboxes.get(mailbox) ?? { msgIds: new Set(), bytes: 0 };
+    this.#mailboxes.set(mailbox, held);
+    held.msgIds.add(msgId);
+    held.bytes += size;
+    this.count++;
+    this.bytes += size;
+  }
+
+  remove(msgId: string, { mailbox, size }: BlobMeta): void {
+    const held = this.#mailboxes.get(mailbox);
+    if (!held?.msgIds.delete(msgId)) return;
+    held.bytes -= size;
+    this.count--;
+    this.bytes -= size;
+    if (held.msgIds.size === 0) this.#mailboxes.delete(mailbox);
   }
 }

@@ -10,9 +10,6 @@ export interface BlobMeta {
   at: number;
 }
 
-/** `from` is the sender's network, which has a share of the store. Absent for the operator's own homeserver. */
-export type HeldBlob = BlobMeta & { from?: string | undefined };
-
 /** The recipient's signed confirmation that the packet has arrived. */
 export interface AckRecord {
   pub: string;
@@ -22,7 +19,7 @@ export interface AckRecord {
   at: number;
 }
 
-export interface PutBlob extends Omit<HeldBlob, 'size' | 'at'> {
+export interface PutBlob extends Omit<BlobMeta, 'size' | 'at'> {
   msgId: string;
   blob: Uint8Array;
 }
