@@ -134,7 +134,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
         epoch,
         expiry: now() + PACKET_LIFE_MS,
       };
-      const { replicas, targets, msgId, settled } = await spreading.spread(letter, keys.ed);
+      const { replicas, targets, msgId, settled } = await spreading.spread(letter);
       if (replicas > 0) {
         const where = `${replicas}/${targets} реплик, msgId=${msgId.slice(0, 12)}`;
         log(`[deaddrop-fed] ${cfg.domain}→${domain} через тайники: ${where}`);

@@ -1,7 +1,7 @@
 /** A homeserver's requests to dead-drop nodes. Strangers run them: answers are limited in size, and not trusted. */
 
 import { type Drop, isMsgId, putRequest, type ServerRecord } from '@tarvesk/network';
-import { isSuccess, jsonPost, PEER_ANSWER, type PeerRequest, type WatchfulClient } from '@tarvesk/platform';
+import { isSuccess, jsonPost, PEER_ANSWER, type PeerClient, type PeerRequest } from '@tarvesk/platform';
 import { asText, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 const SHORT_MS = 5000;
@@ -13,9 +13,6 @@ export interface ListedBlob {
   at: number;
 }
 
-/** A node's answer to a packet. `dup` means that it already has the packet, and `stale` that it saw it delivered. */
-export type PutAnswer = 'stored' | 'dup' | 'stale' | 'refused';
-
 export interface NodeHealth {
   nodeId: string;
   uptimeMs: number;
@@ -25,7 +22,7 @@ export interface NodeHealth {
 
 const finite = (value: unknown): number => (Number.isFinite(value) ? Number(value) : 0);
 
-export function createNodeApi(peers: WatchfulClient) {
+export function createNodeApi(peers: PeerClient) {
   async function ask(request: Omit<PeerRequest, 'timeoutMs'> & { timeoutMs?: number }) {
     const answer = await peers.askJson({ timeoutMs: SHORT_MS, ...request });
     if (!isFields(answer)) throw new Error('no object');
@@ -59,12 +56,10 @@ export function createNodeApi(peers: WatchfulClient) {
         // The next announcement may reach this node, or another node passes the record on.
       });
     },
-    async put(endpoint: string, drop: Drop): Promise<PutAnswer> {
+    /** False when the node refuses the packet. One that it has already, or has seen delivered, counts as taken. */
+    async put(endpoint: string, drop: Drop): Promise<boolean> {
       const limits = { timeoutMs: BLOB_MS, maxBytes: PEER_ANSWER.health };
-      const { ok, dup, stale } = await ask({ endpoint, ...putRequest(drop), ...limits });
-      if (ok !== true) return 'refused';
-      if (stale) return 'stale';
-      return dup ? 'dup' : 'stored';
+      return (await ask({ endpoint, ...putRequest(drop), ...limits })).ok === true;
     },
     /** Lists packets that came after `since`, mostly the oldest first. One that the node repeats is listed once. */
     async poll(endpoint: string, mailbox: string, since = 0): Promise<ListedBlob[]> {
@@ -100,7 +95,6 @@ export function createNodeApi(peers: WatchfulClient) {
       });
       return new Map(claims);
     },
-    isSilent: peers.isSilent,
   };
 }
 

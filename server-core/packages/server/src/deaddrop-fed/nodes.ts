@@ -154,7 +154,6 @@ export function createNodeSet({ api, nodeIdAt, placeOf, seeds, bridges, cache, n
       return nodes;
     },
     seeds: seeds as readonly string[],
-    isSeed,
     /** Adds first nodes that the operator or the maintainer has named. */
     addSeeds(more: readonly string[]) {
       const bare = more.map((seed) => seed.replace(/\/$/, ''));

@@ -6,7 +6,7 @@ import type { NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
 
 export interface Spread {
-  /** How many nodes surely have the blob in the recipient's mailbox. */
+  /** How many nodes have taken the blob. */
   replicas: number;
   targets: number;
   msgId: string;
@@ -16,16 +16,14 @@ export interface Spread {
 
 /** How long the sender waits for more nodes once one has the blob. Their copies arrive all the same. */
 const OTHERS_MS = 1000;
-/** The time limit for all nodes together, when one after the other refuses. */
-const ALL_MS = 30_000;
 const POW_TRIES = 5_000_000;
 /** The most blobs in one question to a node. */
 const ASKED_AT_ONCE = 3000;
 const NODES_AT_ONCE = 16;
 
 interface SpreadingNeeds {
-  api: Pick<NodeApi, 'put' | 'poll' | 'acked' | 'isSilent'>;
-  set: Pick<NodeSet, 'current' | 'isSeed'>;
+  api: Pick<NodeApi, 'put' | 'acked'>;
+  set: Pick<NodeSet, 'current'>;
   copies: number;
   powBits: number;
 }
@@ -47,55 +45,23 @@ function countSoon(works: readonly Promise<boolean>[]): Promise<number> {
 }
 
 export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
-  /** The nodes in the order that `placement` gives for the blob, but those that were silent just now come last. */
-  function ranked(msgId: string, nodes: readonly DropNode[]): DropNode[] {
+  function placed(msgId: string, nodes: readonly DropNode[], count: number): DropNode[] {
     const byId = new Map(nodes.map((node) => [node.relayId, node]));
-    const order = placement(msgId, nodes, nodes.length).flatMap((relayId) => byId.get(relayId) ?? []);
-    return order.sort((a, b) => Number(api.isSilent(a.endpoint)) - Number(api.isSilent(b.endpoint)));
-  }
-
-  /**
-   * Puts the blob on a node. Another node may have copied it there before, into a wrong mailbox: "I have it already"
-   * counts only when the right mailbox lists it, and "it was delivered" only with the recipient's own signature.
-   */
-  async function put(endpoint: string, drop: Drop, reader?: string): Promise<boolean> {
-    const answer = await api.put(endpoint, drop);
-    if (answer === 'stored' || answer === 'refused') return answer === 'stored';
-    if (answer === 'dup') {
-      return (await api.poll(endpoint, drop.mailbox)).some(({ msgId }) => msgId === drop.msgId);
-    }
-    const ack = (await api.acked(endpoint, [drop.msgId])).get(drop.msgId);
-    return reader !== undefined && ack?.pub === reader && verifyAck(reader, drop.msgId, ack.sig);
+    return placement(msgId, nodes, count).flatMap((relayId) => byId.get(relayId) ?? []);
   }
 
   return {
-    /** Puts copies of a blob on nodes. `reader` is the recipient's public key; absent when everybody may read it. */
-    async spread(
-      letter: Pick<Drop, 'blob' | 'mailbox' | 'epoch' | 'expiry'>,
-      reader?: string,
-    ): Promise<Spread> {
+    /** Puts copies of a blob on the nodes that `placement` chooses for it. */
+    async spread(letter: Pick<Drop, 'blob' | 'mailbox' | 'epoch' | 'expiry'>): Promise<Spread> {
       const msgId = msgIdOf(letter.blob);
-      const order = ranked(msgId, await set.current());
+      const targets = placed(msgId, await set.current(), copies);
       const pow =
         powBits > 0
           ? await powSolveInTurns(msgId, powBits, { limit: POW_TRIES, failure: 'pow-timeout' })
           : undefined;
       const drop = { ...letter, msgId, pow };
-      const targets = order.slice(0, copies);
-      // One copy goes to a node that the operator has set: a stranger may have invented all others.
-      const seed = order.find((node) => set.isSeed(node));
-      const first = seed && !targets.includes(seed) ? [...targets, seed] : targets;
-      const started = performance.now();
-      // All nodes get the blob at once. Else the first one could copy it to the others before, into a wrong mailbox.
-      const puts = first.map(({ endpoint }) => put(endpoint, drop, reader));
-      let replicas = await countSoon(puts);
-      for (let at = copies; replicas === 0 && at < order.length; at += copies) {
-        if (performance.now() - started > ALL_MS) break;
-        const next = order.slice(at, at + copies).filter((node) => node !== seed);
-        const more = next.map(({ endpoint }) => put(endpoint, drop, reader));
-        puts.push(...more);
-        replicas = await countSoon(more);
-      }
+      const puts = targets.map(({ endpoint }) => api.put(endpoint, drop));
+      const replicas = await countSoon(puts);
       const settled = Promise.allSettled(puts).then(() => {});
       return { replicas, targets: targets.length, msgId, settled };
     },
@@ -105,9 +71,8 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
       const nodes = await set.current();
       const questions = new Map<DropNode, string[]>();
       for (const msgId of msgIds) {
-        const order = ranked(msgId, nodes);
-        const seed = order.find((node) => set.isSeed(node));
-        for (const node of new Set([...order.slice(0, 2 * copies), ...(seed ? [seed] : [])])) {
+        // Nodes that have come or gone since then have moved some copies to the next ones.
+        for (const node of placed(msgId, nodes, 2 * copies)) {
           const asked = questions.get(node);
           if (asked) asked.push(msgId);
           else questions.set(node, [msgId]);
