@@ -26,8 +26,6 @@ test('an account registers once, tries again daily and confirms monthly', () => 
     ['registered long ago', { ...record, registeredAt: NOW - BANK_CHECK_CONFIRM_MS }, true],
     ['tried today', { ...record, lastTry: NOW - DAY + 1 }, false],
     ['tried yesterday', { ...record, lastTry: NOW - DAY }, true],
-    ['tried in the far future', { ...record, lastTry: NOW + 2 * DAY }, true],
-    ['registered in the far future', { ...record, registeredAt: NOW + 2 * DAY }, true],
   ] as const)
     assert.equal(bankCheckDue(rec, ANNA, NOW), due, name);
 

@@ -4,7 +4,7 @@ import { giftOf } from '../messages/references.ts';
 import type { Client } from '../types/client.ts';
 import type { GiftInner } from '../types/inner.ts';
 import { bankOperations } from '../wallet/operations.ts';
-import { noteBalance } from '../wallet/tovels.ts';
+import { balanceIn } from '../wallet/tovels.ts';
 import type { GiftMembers } from './types.ts';
 
 const MAX_NOTE = 200;
@@ -30,7 +30,7 @@ export function giving(c: Client): Pick<GiftMembers, 'sendGift'> {
       const reply = await pay('/api/gifts/send', order);
       const gift = fieldsOf(reply.gift);
       const msgId = await tell(to, { t: 'gift', ...giftOf({ ...gift, msg: note, anon }) });
-      return { ok: true, balance: noteBalance(c, reply), gift, msgId };
+      return { ok: true, balance: balanceIn(reply), gift, msgId };
     },
   };
 }

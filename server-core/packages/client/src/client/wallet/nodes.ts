@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { type Fields, isFields, listOf, parseJson } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations } from './operations.ts';
-import { noteBalance } from './tovels.ts';
+import { balanceIn } from './tovels.ts';
 import type { WalletMembers } from './types.ts';
 
 const MAX_DETAILS = 500;
@@ -39,9 +39,9 @@ export function earnings(c: Client) {
     async bankMyNodes() {
       try {
         const reply = await read('/api/nodes/mine', { userId: c.userId });
-        return { balance: noteBalance(c, reply), nodes: listOf(reply.nodes) };
+        return { balance: balanceIn(reply), nodes: listOf(reply.nodes) };
       } catch {
-        return { balance: c.bank.lastBalance, nodes: [] };
+        return { balance: 0, nodes: [] };
       }
     },
 

@@ -7,11 +7,7 @@ import type { SignedOptions } from './types.ts';
 
 export const asSent = (value: unknown): string => String(value ?? '');
 
-export function wholeAmount(amount: unknown): number {
-  const whole = Math.floor(Number(amount));
-  if (Number.isSafeInteger(whole) && whole > 0) return whole;
-  throw new AppError('Некорректная сумма', { code: 'bad-request' });
-}
+export const wholeAmount = (amount: unknown): number => Math.floor(Number(amount));
 
 export function bankOperations(c: Client) {
   async function order(path: string, fields: Fields = {}, options?: SignedOptions): Promise<Fields> {

@@ -1,15 +1,10 @@
 /** Puts the account and its wallet key on record at the wallet service. */
-import { within } from '@tarvesk/basics';
 import { CLIENT } from '@tarvesk/wire';
 import { formerIdentityKeys } from '../account/former-keys.ts';
 import type { Client } from '../types/client.ts';
 import { walletKey } from './key.ts';
 import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './roll-call.ts';
-import { readReply } from './transport.ts';
 import type { Bank, WalletMembers } from './types.ts';
-
-/** A payment waits for it. */
-const HOME_PATIENCE_MS = 5000;
 
 export function bankRegistration(c: Client) {
   /** The identity whose key is on record: another one has another key. */
@@ -26,15 +21,10 @@ export function bankRegistration(c: Client) {
     const { identity, userId } = c;
     const tovelPubKey = c.tovelPubHex();
     // The service may compare the key with what the account's homeserver says.
-    const told = c.token ? c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }) : Promise.resolve();
-    await within(
-      HOME_PATIENCE_MS,
-      told.catch(() => {}),
-    );
+    if (c.token) await c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }).catch(() => {});
     const body = JSON.stringify({ userId, tovelPubKey, displayName: c.name, listed: true });
-    const response = await put(body, [c.bank.key().priv, ...formerIdentityKeys(c).map(walletKey)]);
-    const { ok, status } = response;
-    const isOnRecord = status === 401 || (ok && (await readReply(response)) !== null);
+    const { ok, status } = await put(body, [c.bank.key().priv, ...formerIdentityKeys(c).map(walletKey)]);
+    const isOnRecord = ok || status === 401;
     registered = isOnRecord ? identity : null;
     if (status === 401 || status === 409) c.delivery.emit({ kind: 'bank-conflict', userId, at: Date.now() });
     return isOnRecord;

@@ -23,11 +23,8 @@ export function recordOf(rec: unknown, userId: string): Partial<BankCheckRecord>
 export function bankCheckDue(rec: unknown, userId: string, now = Date.now()): boolean {
   const own = recordOf(rec, userId);
   if (!own) return true;
-  // Written while the device's clock was ahead: until then nothing would ever be due.
-  const past = (time: number | undefined): number => (time && time <= now + DAY_MS ? time : 0);
-  const registeredAt = past(own.registeredAt);
+  const { registeredAt, lastTry } = own;
   if (registeredAt) return now - registeredAt >= BANK_CHECK_CONFIRM_MS;
-  const lastTry = past(own.lastTry);
   return !lastTry || now - lastTry >= BANK_CHECK_RETRY_MS;
 }
 

@@ -4,28 +4,24 @@ import { type Fields, fieldsOf, listOf, numberOr } from '@tarvesk/wire';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 import { asSent, bankOperations, wholeAmount } from './operations.ts';
-import type { Bank, BankHistory, WalletMembers } from './types.ts';
+import type { BankHistory, WalletMembers } from './types.ts';
 
 const PAGE = 100;
 /** The old route has no pages. */
 const OLD_PAGE = 200;
 
-/** An answer without a balance is no empty wallet. */
-export function noteBalance(c: Client, reply: Fields): number {
-  c.bank.lastBalance = numberOr(reply.balance, c.bank.lastBalance);
-  return c.bank.lastBalance;
-}
+export const balanceIn = ({ balance }: Fields): number => numberOr(balance, 0);
 
 export function tovels(c: Client) {
   const { order, pay, read } = bankOperations(c);
 
   async function unsignedHistory(): Promise<BankHistory> {
     const reply = await read('/api/tovels/history', { userId: c.userId, limit: OLD_PAGE });
-    return { balance: noteBalance(c, reply), ops: listOf(reply.ops) };
+    return { balance: balanceIn(reply), ops: listOf(reply.ops) };
   }
 
   const unknownHistory = (error: unknown): BankHistory => ({
-    balance: c.bank.lastBalance,
+    balance: 0,
     ops: [],
     ...told(error),
   });
@@ -33,9 +29,9 @@ export function tovels(c: Client) {
   return {
     async bankBalance() {
       try {
-        return noteBalance(c, await read('/api/tovels/balance', { userId: c.userId }));
+        return balanceIn(await read('/api/tovels/balance', { userId: c.userId }));
       } catch {
-        return c.bank.lastBalance;
+        return 0;
       }
     },
 
@@ -44,7 +40,7 @@ export function tovels(c: Client) {
     async bankHistory({ before, limit = PAGE } = {}) {
       try {
         const reply = await order('/api/tovels/history', { limit, ...(before ? { before } : {}) });
-        return { balance: noteBalance(c, reply), ops: listOf(reply.ops), more: reply.more === true };
+        return { balance: balanceIn(reply), ops: listOf(reply.ops), more: reply.more === true };
       } catch (error) {
         if (!/404|405|not found/i.test(errorMessage(error))) return unknownHistory(error);
         return unsignedHistory().catch(unknownHistory);
@@ -53,7 +49,7 @@ export function tovels(c: Client) {
 
     async sendTovels(to, amount) {
       const reply = await pay('/api/tovels/transfer', { to, amount: wholeAmount(amount) });
-      return { ok: true, balance: noteBalance(c, reply) };
+      return { ok: true, balance: balanceIn(reply) };
     },
 
     buyTovels: async (amount, method = 'card', extra = null) =>
@@ -65,9 +61,5 @@ export function tovels(c: Client) {
 
     tovelsPayUrl: (ref) => order('/api/tovels/payurl', { ref: asSent(ref) }),
     cryptoStatus: (ref) => order('/api/tovels/crypto-status', { ref: asSent(ref) }),
-
-    bank: {
-      lastBalance: 0,
-    },
-  } satisfies Partial<WalletMembers> & { bank: Partial<Bank> };
+  } satisfies Partial<WalletMembers>;
 }

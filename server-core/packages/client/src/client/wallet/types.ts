@@ -16,7 +16,7 @@ export interface BankHistory {
   readonly balance: number;
   readonly ops: unknown[];
   readonly more?: boolean;
-  /** Why the history could not be read. Then `ops` is empty, and the balance is the last that is known. */
+  /** Why the history could not be read. Then `ops` is empty and the balance 0. */
   readonly error?: string;
   readonly code?: ErrorCode;
 }
@@ -37,7 +37,7 @@ export interface WalletMembers {
     now?: number,
   ): Promise<{ rec: BankCheckRecord | null; ran: boolean; ok: boolean }>;
 
-  /** A failed question gives the last known balance. */
+  /** 0 also when the service gives no answer. */
   bankBalance(): Promise<number>;
   wallet(): Promise<{ balance: number; tx: never[] }>;
   /** `before`: the id of the oldest entry shown. */
@@ -86,6 +86,4 @@ export interface Bank {
   key(): { readonly priv: Uint8Array; readonly pub: KeyPair['publicKey'] };
   sign(text: string, key?: Uint8Array): string;
   ensureRegistered(): Promise<void>;
-  /** The last balance that this client has read. */
-  lastBalance: number;
 }
