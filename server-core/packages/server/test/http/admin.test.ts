@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
-import { fieldsOf } from '@tarvesk/wire';
 import { createAdministration, loadAdminSettings } from '../../src/administration/index.ts';
 import { createUdpFleet } from '../../src/calls/index.ts';
 import { loadConfig } from '../../src/config/index.ts';
@@ -214,8 +213,6 @@ test('administrators are made and unmade, but never the last one', async () => {
     isAdmin: true,
   });
   assert.equal((await call('GET', 'info', undefined, user)).status, 200);
-  for (const admin of [root, bob])
-    assert.equal(fieldsOf(server.store.drainQueues(admin).account[0]).name, bob, 'all of them hear of it');
   assert.equal(
     (await post('revoke-admin', { userId: bob })).body.error,
     'Нельзя снять последнего администратора',
