@@ -134,7 +134,7 @@ export async function startApplication(shell: DesktopShell, files: ApplicationFi
 
   supervisor.startServer();
 
-  const checkForUpdate = () => void updater.runUpdateCheck({ auto: true }).catch(() => {});
+  const checkForUpdate = () => void updater.runUpdateCheck().catch(() => {});
   setTimeout(checkForUpdate, FIRST_CHECK_MS).unref();
   setInterval(checkForUpdate, UPDATE_POLL_MS).unref();
   shell.onActivate(open);

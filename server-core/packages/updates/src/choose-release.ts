@@ -5,7 +5,6 @@ import {
   isExpired,
   isNewer,
   type ReleaseManifest,
-  type ReleasePackage,
   verifyManifest,
 } from '@tarvesk/network/releases';
 import { type Fetch, fetchManifest, reasonOf } from './fetch-limited.ts';
@@ -19,8 +18,6 @@ export interface Asking {
   readonly feeds: readonly string[];
   readonly keys: string | readonly string[];
   readonly isOurs: (product: string) => boolean;
-  /** The reader's package; a manifest of a sister program may have none. */
-  readonly packageOf: (manifest: ReleaseManifest) => ReleasePackage | null | undefined;
   readonly timeoutMs: number;
   readonly fetch: Fetch;
   readonly texts?: { readonly unsigned?: string; readonly notJson?: string };
@@ -49,10 +46,7 @@ export async function chooseRelease(asking: Asking) {
     asking.feeds.map(async (feed) => ({ feed, answer: await judge(feed, asking) })),
   );
   const valid = answers.flatMap(({ answer }) => (typeof answer === 'string' ? [] : answer));
-  const usable = valid.filter(({ manifest }) => asking.packageOf(manifest));
-  const ranked = (usable.length > 0 ? usable : valid).toSorted((a, b) =>
-    cmpVersion(b.manifest.version, a.manifest.version),
-  );
+  const ranked = valid.toSorted((a, b) => cmpVersion(b.manifest.version, a.manifest.version));
   const [best] = ranked;
   return {
     /** The newest release as each mirror offers it, in the order in which they are to be used. Empty when none counts. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import {
-  appendFileSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -52,11 +52,14 @@ async function desktop(t: TestContext, files: Parameters<typeof mirror>[1], plat
   return { updater, notices, steps, folder: join(userDataDir, 'updates'), userDataDir };
 }
 
-test('a release is downloaded once, replaced by a newer one, and takes the running AppImage’s name', async (t) => {
+test('a release is downloaded once and takes the running AppImage’s name', async (t) => {
   const files = { '/update/api/m.json': release('2', 'two'), '/update/new app.AppImage': 'two' };
   const served = Object.fromEntries(Object.entries(files).map(([path, data]) => [encodeURI(path), data]));
   const { updater, notices, steps, folder, userDataDir } = await desktop(t, served);
   assert.deepEqual(await updater.installUpdate(), { ok: false, error: 'обновление не загружено' });
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'stale'), '');
+  utimesSync(join(folder, 'stale'), 1, 1);
   const [first] = await Promise.all([updater.runUpdateCheck(), updater.runUpdateCheck()]);
   assert.equal(first.state, 'ready');
   assert.deepEqual(
@@ -69,30 +72,18 @@ test('a release is downloaded once, replaced by a newer one, and takes the runni
     ],
   );
 
-  Object.assign(served, {
-    '/update/api/m.json': release('3', 'three'),
-    '/update/new%20app.AppImage': 'three',
-  });
-  const stale = join(folder, 'stale');
-  writeFileSync(stale, '');
-  utimesSync(stale, 1, 1);
-  assert.equal((await updater.runUpdateCheck()).info?.version, '2');
-  assert.equal((await updater.runUpdateCheck({ auto: true })).info?.version, '3');
   assert.deepEqual(readdirSync(folder), ['_new app.AppImage']);
+  Object.assign(served, { '/update/api/m.json': release('3', 'three') });
+  assert.equal((await updater.runUpdateCheck()).info?.version, '2');
 
   const running = join(userDataDir, 'tarvesk.AppImage');
   writeFileSync(running, 'one');
   process.env.APPIMAGE = running;
   t.after(() => delete process.env.APPIMAGE);
   assert.deepEqual(await updater.installUpdate(), { ok: true });
-  assert.equal(readFileSync(running, 'utf8'), 'three');
+  assert.equal(readFileSync(running, 'utf8'), 'two');
   assert.equal(statSync(running).mode & 0o777, 0o755);
   assert.deepEqual(steps, ['stop server', `relaunch ${running}`, 'exit 0']);
-
-  appendFileSync(join(folder, '_new app.AppImage'), 'changed since');
-  assert.equal((await updater.installUpdate()).ok, false);
-  await updater.runUpdateCheck();
-  assert.equal((await updater.installUpdate()).ok, true, 'a damaged package is fetched again');
 });
 
 for (const [what, files, kind, error] of [

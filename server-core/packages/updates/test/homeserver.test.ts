@@ -75,30 +75,21 @@ test('what an installation that could not be undone has left is undone before th
 
 const offers = (more: object, files: object = {}) => JSON.stringify(signed({ version: '2', files, ...more }));
 
-for (const [what, first, second, result] of [
-  ['an endless manifest', endless, undefined, /манифест слишком большой/],
-  ['an unsigned manifest', '{"version":"2"}', undefined, /НЕ подписан ключом мейнтейнера — игнорируем/],
-  ['a foreign product', offers({ product: 'node-console' }), undefined, /чужой продукт/],
-  ['an expired manifest', offers({ expires: '2020-01-01' }), undefined, /манифест просрочен/],
-  ['an old manifest', offer('1', 'server2', good), undefined, /актуально \(1, манифест 1\)/],
+for (const [what, manifest, result] of [
+  ['an endless manifest', endless, /манифест слишком большой/],
+  ['an unsigned manifest', '{"version":"2"}', /НЕ подписан ключом мейнтейнера — игнорируем/],
+  ['a foreign product', offers({ product: 'node-console' }), /чужой продукт/],
+  ['an expired manifest', offers({ expires: '2020-01-01' }), /манифест просрочен/],
+  ['an old manifest', offer('1', 'server2', good), /актуально \(1, манифест 1\)/],
   [
     'a sister program’s manifest',
     offers({ version: '3', product: 'server' }),
-    undefined,
+
     /нет files.server2/,
-  ],
-  [
-    'a sister program’s manifest beside the true one',
-    offers({ version: '3', product: 'server' }),
-    offer('1', 'server2', good),
-    /актуально/,
   ],
 ] as const) {
   test(`nothing is installed from ${what}`, async (t) => {
-    const { updater, isPending } = await homeserver(t, [
-      await mirror(t, { [MANIFEST]: first }),
-      await mirror(t, second ? { [MANIFEST]: second } : {}),
-    ]);
+    const { updater, isPending } = await homeserver(t, [await mirror(t, { [MANIFEST]: manifest })]);
     assert.match(String((await updater.checkNow()).result), result);
     assert.equal(isPending(), false);
   });

@@ -48,7 +48,6 @@ export async function checkMirrors({ feeds, running, folder, isAsked, fetch }: C
     feeds,
     keys: process.env.TARVESK_UPDATE_PUBKEY || UPDATE_PUBKEYS,
     isOurs: (product) => product.startsWith('server'),
-    packageOf,
     timeoutMs: FEED_MS,
     fetch,
     texts: { unsigned: 'манифест НЕ подписан ключом мейнтейнера — игнорируем' },

@@ -19,7 +19,6 @@ export async function findRelease(profile: NodeProfile, running: string, fetch: 
     feeds: feedsFor(profile),
     keys: keysFor(profile),
     isOurs: (product) => product === profile.product,
-    packageOf,
     timeoutMs: FEED_MS,
     fetch,
     texts: { notJson: 'не JSON' },
