@@ -312,7 +312,7 @@ test('what a room of another homeserver wrote while the service was away comes w
 
 test('the father bot makes bots for users of any homeserver, under names that are free', async (t) => {
   const { one, two } = await homeservers(t);
-  const { api } = await apiHere(t, one, [`root:${one.domain}`]);
+  await apiHere(t, one, [`root:${one.domain}`]);
   const eve = await two.device(`eve:${two.domain}`, 'phone');
   const make = async (login: string) => {
     for (const text of ['/newbot', 'Bot']) await asked(eve, `tarveskfather:${one.domain}`, text);
@@ -320,9 +320,6 @@ test('the father bot makes bots for users of any homeserver, under names that ar
   };
   assert.equal(await make('Root'), 'Ошибка: это имя занять нельзя');
   assert.match(await make('first'), /^Готово!/);
-  api.db.db.exec(`INSERT INTO bots (login, userId, name, token, password, creator, createdAt)
-    VALUES ('older', 'older:former.test', 'b', 't', '', '${eve.userId}', 0)`);
-  assert.equal(await make('older'), 'Ошибка: такой бот уже есть', '/revoke older would mean either');
 });
 
 test('messages that come while the disk is full reach the program later', async (t) => {

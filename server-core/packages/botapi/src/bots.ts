@@ -1,5 +1,5 @@
 /** All bots of the service: making their accounts, starting and ending them, and what waits for their programs. */
-import { AppError, createPace, DAY_MS, errorMessage, inParallel } from '@tarvesk/basics';
+import { AppError, errorMessage, inParallel } from '@tarvesk/basics';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { mayPassLater } from '@tarvesk/wire';
@@ -12,10 +12,7 @@ const LOGIN = /^[a-z0-9_]{3,32}$/;
 /** Bots that connect at the same time after a start. All at once would hold up the homeserver's users. */
 const CONNECTING = 8;
 
-/** New bots of all users together. Their accounts stay for ever, and anybody can write to the father bot. */
-const NAMES = { most: 1000, ms: 7 * DAY_MS };
-
-/** The creator of bots that were made over the admin routes. Their number has no bound. */
+/** The creator of bots that were made over the admin routes. */
 export const ADMINISTRATOR = 'admin';
 
 const exists = () => new AppError('такой бот уже есть', { status: 409 });
@@ -49,7 +46,6 @@ export function createBots(needs: BotsNeeds) {
   const running = new Map<number, RunningBot>();
   /** Accounts that are being made now. */
   const underway = new Set<string>();
-  const mayTakeName = createPace({ ...NAMES, now });
   let hearFather: FatherEar = () => {};
   const userIdOf = (login: string) => `${login}:${domain}`;
   const address = async () => needs.baseUrl ?? (await TarveskClient.resolveBaseUrl(domain));
@@ -119,14 +115,6 @@ export function createBots(needs: BotsNeeds) {
     }
   }
 
-  function assertMayMake(creator: string, login: string): void {
-    if (creator === ADMINISTRATOR) return;
-    // After a change of domain the name is free again, but the father bot knows a user's bots by their names.
-    if (store.bots('bot').some((bot) => bot.creator === creator && bot.login === login)) throw exists();
-    if (!mayTakeName([creator], 0))
-      throw new AppError('слишком много новых ботов, попробуйте завтра', { status: 429 });
-  }
-
   function restore(bot: Bot): RunningBot | undefined {
     const state = store.state(bot.id);
     if (!state) return undefined;
@@ -166,10 +154,7 @@ export function createBots(needs: BotsNeeds) {
       const login = wish.login.trim().toLowerCase();
       if (!LOGIN.test(login)) throw new AppError('login: 3–32 символа [a-z0-9_]', { status: 400 });
       if (needs.reserved.has(userIdOf(login))) throw new AppError('это имя занять нельзя', { status: 409 });
-      assertMayMake(wish.creator, login);
-      const bot = await make(login, (wish.name || login).trim(), 'bot', wish);
-      mayTakeName([wish.creator]);
-      return bot;
+      return make(login, (wish.name || login).trim(), 'bot', wish);
     },
 
     /** The former token stops working at once. */

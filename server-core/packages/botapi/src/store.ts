@@ -38,8 +38,6 @@ export interface SentText {
 const KNOWN_MESSAGES = 10_000;
 /** Old known messages are dropped once in so many: looking for them takes longer than storing a new one. */
 const TRIM_EVERY = 100;
-/** Updates wait for half a year, as a homeserver's news do for a sleeping device. */
-const UPDATE_S = 180 * 86_400;
 const SENT_TEXTS = 1000;
 const SENT_MS = 7 * 86_400_000;
 /** Characters in one answer. It has one update at least, however long, or the program would never get past it. */
@@ -113,11 +111,8 @@ export function openBotStore(path: string) {
     unlock();
     throw error;
   }
-  // Updates of programs that never come back would fill the disk. What bots have read and users have erased would stay in the log.
-  const tidying = every('журнал базы', HOUR_MS, () =>
-    database.db.exec(`DELETE FROM updates WHERE payload ->> '$.message.date' < ${Date.now() / 1000 - UPDATE_S};
-      PRAGMA wal_checkpoint(TRUNCATE)`),
-  );
+  // What bots have read and users have erased would stay in the database's log.
+  const tidying = every('журнал базы', HOUR_MS, () => database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
   const select = (where: string) => database.prepare(`SELECT ${COLUMNS} FROM bots WHERE ${where}`);
 
   return {

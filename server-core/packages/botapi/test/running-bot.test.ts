@@ -30,23 +30,6 @@ function openBot(t: TestContext) {
 
 const HOST = { onEvent() {}, onOnline() {}, onOver() {}, now: Date.now, log() {} };
 
-test('what a program has not fetched for half a year goes', (t) => {
-  t.mock.timers.enable({ apis: ['setInterval', 'Date'], now: Date.parse('2030-07-01') });
-  const { store, bot } = openBot(t);
-  const chat = { id: 'ann:a.test', type: 'private' } as const;
-  const from = { id: 'ann:a.test', username: 'ann', is_bot: false } as const;
-  for (const [text, day] of [
-    ['old', '2030-01-01'],
-    ['new', '2030-01-03'],
-  ] as const)
-    store.addUpdate(bot.id, { message_id: text, from, chat, date: Date.parse(day) / 1000, text });
-  t.mock.timers.tick(3_600_000);
-  assert.deepEqual(
-    store.updates(bot.id, 0, 10).map(({ message }) => message.text),
-    ['new'],
-  );
-});
-
 test('a lost text is repeated only to whom it was written, or to a member of its group', async (t) => {
   const { store, bot } = openBot(t);
   const at = Date.now();

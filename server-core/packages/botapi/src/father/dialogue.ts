@@ -9,12 +9,6 @@ const CONVERSATIONS = 1000;
 
 type Step = { readonly step: 'name' } | { readonly step: 'login'; readonly name: string };
 
-export interface Reply {
-  readonly text: string;
-  /** A token is shown only once, so the text must arrive. */
-  readonly holdsToken?: true;
-}
-
 interface DialogueNeeds {
   readonly bots: Pick<Bots, 'create' | 'renewToken' | 'remove' | 'isOver'>;
   readonly store: Pick<BotStore, 'bots'>;
@@ -28,51 +22,51 @@ export function createDialogue({ bots, store, port, docsUrl }: DialogueNeeds) {
   const withoutAt = (text: string): string => text.trim().replace(/^@/, '');
 
   /** The commands that name one of the sender's bots. */
-  const ON_BOT: Record<string, (bot: Bot) => Reply> = {
-    '/revoke ': (bot) => ({ text: say.newToken(bot.login, bots.renewToken(bot)), holdsToken: true }),
+  const ON_BOT: Record<string, (bot: Bot) => string> = {
+    '/revoke ': (bot) => say.newToken(bot.login, bots.renewToken(bot)),
     '/deletebot ': (bot) => {
       bots.remove(bot);
-      return { text: say.deleted(bot.login) };
+      return say.deleted(bot.login);
     },
   };
 
-  async function next(sender: string, text: string, state: Step): Promise<Reply> {
+  async function next(sender: string, text: string, state: Step): Promise<string> {
     if (state.step === 'name') {
       if (!text || text.startsWith('/')) {
         steps.delete(sender);
-        return { text: say.CANCELLED };
+        return say.CANCELLED;
       }
       steps.set(sender, { step: 'login', name: text });
-      return { text: say.WHICH_LOGIN };
+      return say.WHICH_LOGIN;
     }
     steps.delete(sender);
     const bot = await bots.create({ login: withoutAt(text), name: state.name, creator: sender });
-    return { text: say.created(bot, port), holdsToken: true };
+    return say.created(bot, port);
   }
 
-  async function answer(sender: string, text: string): Promise<Reply> {
+  async function answer(sender: string, text: string): Promise<string> {
     if (['/start', '/help', 'help'].includes(text)) {
       steps.delete(sender);
-      return { text: say.help(port, docsUrl) };
+      return say.help(port, docsUrl);
     }
     if (text === '/newbot') {
       steps.set(sender, { step: 'name' });
-      return { text: say.HOW_TO_CALL };
+      return say.HOW_TO_CALL;
     }
     if (text === '/mybots') {
       const own = botsOf(sender);
-      return { text: own.length > 0 ? say.listOfBots(own, bots.isOver) : say.NO_BOTS };
+      return own.length > 0 ? say.listOfBots(own, bots.isOver) : say.NO_BOTS;
     }
     for (const [command, act] of Object.entries(ON_BOT)) {
       if (!text.startsWith(command)) continue;
       const name = withoutAt(text.slice(command.length));
       const bot = botsOf(sender).find((item) => item.login === name);
-      return bot ? act(bot) : { text: say.NOT_YOURS };
+      return bot ? act(bot) : say.NOT_YOURS;
     }
     const state = steps.get(sender);
-    return state ? next(sender, text, state) : { text: say.help(port, docsUrl) };
+    return state ? next(sender, text, state) : say.help(port, docsUrl);
   }
 
-  return (sender: string, text: string): Promise<Reply> =>
-    answer(sender, text.trim()).catch((error) => ({ text: say.failed(errorMessage(error)) }));
+  return (sender: string, text: string): Promise<string> =>
+    answer(sender, text.trim()).catch((error) => say.failed(errorMessage(error)));
 }
