@@ -20,8 +20,8 @@ interface RegistryNeeds {
 
 const TIMEOUT_MS = 8000;
 const ANSWER_BYTES = 64 * 1024;
-/** Pause between two rooms of a full round: the registry answers one address some thousand times a minute. */
-const PACE_MS = 200;
+/** The registry answers an address sixty times at once, and then once a second. */
+const PACE_MS = 1000;
 
 export function createRoomRegistry(needs: RegistryNeeds) {
   const { cfg, store, identity, http, now, log } = needs;
