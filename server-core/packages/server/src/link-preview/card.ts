@@ -1,4 +1,4 @@
-/** What a client puts into its encrypted message beside a link. */
+/** The card of a link: the sender's client puts it into the encrypted message. */
 import { isUtf8 } from 'node:buffer';
 import { type PageMeta, parseHtmlMeta } from '@tarvesk/client/link-preview';
 import type { Fetched } from './fetch-limited.ts';
@@ -16,14 +16,14 @@ export interface LinkPreviewCard {
   image?: CardImage;
   /** Absent on the card of a web page. */
   kind?: 'image' | 'video';
-  /** The kind of a picture that could not be written anew. */
+  /** The kind of a picture for which no thumbnail could be made. */
   nothumb?: ImageKind;
   author?: string;
   provider?: 'youtube';
   videoId?: string;
 }
 
-/** One card on its way. */
+/** What the steps that make one card share. */
 export interface CardRequest {
   readonly deadline: number;
   readonly safeThumb: SafeThumb;
@@ -41,7 +41,7 @@ export const withoutWww = (host: string): string => host.replace(/^www\./, '');
 const CHARSET = /charset=["']?([\w-]+)/i;
 const HEAD_BYTES = 1024;
 
-/** Old sites write in other alphabets' codes, and some in UTF-8 while they declare another one. */
+/** Old sites use other encodings than UTF-8. Some declare such an encoding and write UTF-8 all the same. */
 function textOf(body: Buffer, ctype: string): string {
   const declared = CHARSET.exec(ctype) ?? CHARSET.exec(body.toString('latin1', 0, HEAD_BYTES));
   if (!declared || isUtf8(body)) return body.toString('utf8');
@@ -52,6 +52,6 @@ function textOf(body: Buffer, ctype: string): string {
   }
 }
 
-/** What a page says of itself. The texts are copies: as parts of the page they would keep all of it in memory. */
+/** A page's title, description and picture. They are copies: as parts of the page they would keep it in memory. */
 export const readPage = ({ body, url, ctype }: Fetched): PageMeta | undefined =>
   structuredClone(parseHtmlMeta(textOf(body, ctype), url));

@@ -23,13 +23,13 @@ export interface FetchLimitedOptions {
   accept: string;
   deadline?: number;
   headers?: Record<string, string>;
-  /** Keeps the beginning of a longer reply. */
+  /** A longer reply is cut off at `maxBytes`, and does not fail. */
   truncate?: boolean;
 }
 
 export interface Fetched {
   body: Buffer;
-  /** Lower case, possibly with parameters. */
+  /** The content type in lower case, possibly with parameters. */
   ctype: string;
   /** The address that answered, after redirects. */
   url: string;
@@ -40,9 +40,9 @@ export type FetchLimited = (url: string, options: FetchLimitedOptions) => Promis
 interface FetchNeeds {
   readonly http: Pick<HttpClient, 'request'>;
   readonly now: () => number;
-  /** Lifts the refusal of private addresses, for a trial with a web server of one's own. */
+  /** Allows private addresses too, for developers who try previews with a local web server. */
   readonly allowLocal: boolean;
-  /** Where site owners read what the robot is. */
+  /** An address for the `user-agent` header, where owners of websites read what fetches their pages. */
   readonly productUrl: string;
 }
 
@@ -58,7 +58,7 @@ function requireWebName({ protocol, hostname }: URL): void {
 export function createFetchLimited({ http, now, allowLocal, productUrl }: FetchNeeds): FetchLimited {
   const userAgent = `Mozilla/5.0 (compatible; TarveskBot/2.0; +${productUrl})`;
 
-  /** The client checks every address of the name at the moment of the connection. */
+  /** The HTTP client refuses private addresses when it connects, also those behind a host name. */
   function get(url: URL, left: number, options: FetchLimitedOptions): Promise<HttpReply> {
     const { maxBytes, truncate, accept, headers } = options;
     return http.request({

@@ -1,4 +1,4 @@
-/** What the first bytes of a picture tell. */
+/** Reads the kind and the size of a picture from its first bytes. */
 import type { Size } from './pixels.ts';
 
 export type ImageKind = 'jpeg' | 'png' | 'gif' | 'webp';
@@ -9,7 +9,7 @@ const MARKS: readonly (readonly [ImageKind, number, string])[] = [
   ['gif', 0, 'GIF'],
   ['webp', 8, 'WEBP'],
 ];
-/** Markers of a JPEG frame's start; those between them mean other things. */
+/** Whether a marker begins a JPEG frame. Three markers of the same range mean other things. */
 const isFrameStart = (marker: number): boolean =>
   marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc;
 const standsAlone = (marker: number): boolean =>

@@ -1,6 +1,6 @@
 /**
  * Decodes large JPEG pictures at an eighth of their size. Each block of 8 × 8 pixels stores its mean in front, and a thumbnail
- * needs no more: a photo of a phone would take 600 MB as a whole.
+ * needs no more. Decoded in full, a phone's photo would take 600 MB.
  */
 import type { Pixels, Size } from './pixels.ts';
 
@@ -10,7 +10,7 @@ interface Component {
   h: number;
   v: number;
   table: number;
-  /** Blocks that the picture needs, and those of a row as stored. */
+  /** Columns and rows of blocks that the picture needs, and the columns that are stored for each row. */
   columns: number;
   rows: number;
   stride: number;
@@ -18,12 +18,12 @@ interface Component {
   last: number;
 }
 
-/** For each 16 bits that may follow: the length of the code that they begin with, and its value. */
+/** A table of Huffman codes. For any 16 bits it gives length and value of the code that they begin with. */
 type Codes = Uint16Array;
 
 interface Scan {
   components: { component: Component; dc: Codes | undefined; ac: Codes | undefined }[];
-  /** Progressive pictures send these first, then a bit more of each. */
+  /** The scan has only the means of blocks. Progressive pictures send those first, and then a bit more of each. */
   onlyMeans: boolean;
   refines: boolean;
   shift: number;
@@ -31,7 +31,7 @@ interface Scan {
 
 const unreadable = (): Error => new Error('bad JPEG');
 
-/** Codes of a length are numbered one after the other, from those of the length before. */
+/** Huffman codes of one length are consecutive numbers, and go on from those of the length before. */
 function readCodes(counts: Uint8Array, values: Uint8Array): Codes {
   const codes = new Uint16Array(1 << 16);
   let code = 0;
@@ -57,7 +57,7 @@ class Bits {
     this.at = at;
   }
 
-  /** Zeros follow where the data ends, or at a marker. */
+  /** Takes more bits from the picture's data. Where that ends, or at a marker, zeros follow. */
   #fill(): void {
     while (this.#count <= 16) {
       let byte = this.#bytes[this.at] ?? 0;
@@ -84,13 +84,13 @@ class Bits {
     return found & 0xff;
   }
 
-  /** Half of the numbers of each length are negative. */
+  /** Reads a signed number: the lower half of those of each length are negative. */
   number(length: number): number {
     const value = this.read(length);
     return length > 0 && value < 1 << (length - 1) ? value - (1 << length) + 1 : value;
   }
 
-  /** Behind the marker that divides the data. */
+  /** Goes on behind the next restart marker. */
   restart(): void {
     this.#count = 0;
     this.at = nextMarker(this.#bytes, this.at) + 2;
@@ -130,7 +130,7 @@ function readBlock(
   }
 }
 
-/** Returns where the next marker stands. */
+/** Reads one scan, and returns where the next marker stands. */
 function readScan(bytes: Uint8Array, from: number, scan: Scan, frame: Frame, restartEvery: number): number {
   const bits = new Bits(bytes, from);
   const [only, ...others] = scan.components;
@@ -192,13 +192,13 @@ function readFrame(data: DataView, size: Size): Frame {
   return { width, height, across, down, components };
 }
 
-/** `size` is what was allowed: a picture that turns out to have another is refused. */
+/** `size` was read from the picture's beginning and allowed. A picture whose frame has another one is refused. */
 export function decodeEighth(bytes: Uint8Array, size: Size): Pixels {
   const steps: number[] = [];
   const codes = new Map<number, Codes>();
   let frame: Frame | undefined;
   let restartEvery = 0;
-  /** Whether the colours are brightness and two differences, as nearly always. */
+  /** Whether colours are red, green and blue. Nearly all pictures store brightness and two differences. */
   let isPlainRgb = false;
 
   function readTables(data: Uint8Array): void {
@@ -210,7 +210,7 @@ export function decodeEighth(bytes: Uint8Array, size: Size): Pixels {
     }
   }
 
-  /** Of each table only the step of the mean counts. */
+  /** Reads from each quantization table only the step of the mean. */
   function readSteps(data: DataView): void {
     for (let at = 0; at < data.byteLength; ) {
       const kind = data.getUint8(at);
@@ -245,7 +245,7 @@ export function decodeEighth(bytes: Uint8Array, size: Size): Pixels {
     else if (mark === 0xee && data.length >= 12 && data[0] === 0x41) isPlainRgb = data[11] === 0;
     else if (mark >= 0xc0 && mark <= 0xc2 && !frame) frame = readFrame(view, size);
     else if (mark === 0xda && frame) {
-      // Behind the means progressive pictures send the details, which nobody will see.
+      // Progressive pictures send the details after the means, and a thumbnail doesn't show them.
       const isDetail = (data[1 + 2 * (data[0] ?? 0)] ?? 0) > 0;
       at = isDetail ? at : readScan(bytes, at, scanOf(data), frame, restartEvery);
     }
@@ -261,7 +261,7 @@ function pixelsOf(
   isPlainRgb: boolean,
 ): Pixels {
   const [columns, rows] = [Math.ceil(width / 8), Math.ceil(height / 8)];
-  // Clamped where it is written, as a brightness beyond white is white.
+  // The array clamps what is written: a brightness beyond white is white.
   const data = new Uint8ClampedArray(columns * rows * 4);
   const unit = Math.max(...components.map(({ stride }) => stride / across));
   const tall = Math.max(...components.map(({ v }) => v));

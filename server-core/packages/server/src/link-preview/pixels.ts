@@ -15,15 +15,15 @@ export interface Reduced {
   small: Pixels;
 }
 
-/** `k` is the length of a new pixel's side in old ones. */
+/** `k`: so many pixels of the source lie along the side of a new one. */
 function reducedSize({ width, height }: Size, maxSide: number): Size & { k: number } {
   const k = Math.max(1, Math.max(width, height) / maxSide);
   return { k, width: Math.max(1, Math.round(width / k)), height: Math.max(1, Math.round(height / k)) };
 }
 
 /**
- * A box filter: each pixel of the result is the plain mean of the area that it stands for. It keeps sums alone, so that a
- * picture never stands in memory as a whole, and its rows may come in any order.
+ * Makes a picture smaller: each new pixel is the plain mean of the area that it stands for. Only sums are kept, so the
+ * source never stands in memory as a whole, and its rows may come in any order.
  */
 export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide: number) {
   const { k, width, height } = reducedSize(source, maxSide);
@@ -32,7 +32,7 @@ export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide:
   const sums = new Float64Array(width * height * 4);
 
   return {
-    /** Adds the first `count` pixels of `rgba`, which stand in row `y` from column `x` on, so many columns apart. */
+    /** Adds the first `count` pixels of `rgba`. They stand in row `y`, from column `x` on, `step` columns apart. */
     addRow(rgba: Uint8Array, count: number, y: number, x = 0, step = 1) {
       const row = rows.of[y] ?? -1;
       if (row < 0) return;
@@ -48,7 +48,7 @@ export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide:
       }
     },
 
-    /** Once every row has been added. */
+    /** The smaller picture, once every row has been added. */
     result(): Reduced {
       const data = new Uint8Array(sums.length);
       for (let at = 0; at < sums.length; at++) {
@@ -61,7 +61,7 @@ export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide:
   };
 }
 
-/** For each column or row of the source the one of the result that it belongs to, or -1; and how many each has. */
+/** `of`: the new column (or row) to which each old one belongs, or -1. `sizes`: how many old ones each new one has. */
 function areas(count: number, limit: number, k: number): { of: Int32Array; sizes: number[] } {
   const of = new Int32Array(limit).fill(-1);
   const sizes = Array.from({ length: count }, (_, i) => {
@@ -81,7 +81,7 @@ export function reduce({ width, height, data }: Pixels, maxSide: number): Reduce
   return reducer.result();
 }
 
-/** For a picture that was decoded smaller than its `source`: here a pixel counts for each new one that it lies in, by its share. */
+/** Reduces a picture that was decoded smaller than its `source`. A pixel on a border counts for both new ones, by its share. */
 export function reduceFurther(picture: Pixels, source: Size, maxSide: number): Reduced {
   const { width, height } = reducedSize(source, maxSide);
   const [columns, rows] = [shares(picture.width, width), shares(picture.height, height)];
@@ -106,7 +106,7 @@ export function reduceFurther(picture: Pixels, source: Size, maxSide: number): R
   };
 }
 
-/** For each of `count` columns or rows, in which of `into` new ones it lies, and what part of those it fills. */
+/** For each of `count` columns (or rows): in which of the `into` new ones it lies, and how much of those it fills. */
 function shares(count: number, into: number): (readonly [to: number, share: number])[][] {
   const length = into / count;
   return Array.from({ length: count }, (_, i) => {
@@ -117,7 +117,7 @@ function shares(count: number, into: number): (readonly [to: number, share: numb
   });
 }
 
-/** Puts the picture on white: a JPEG knows no transparency. */
+/** Puts a picture on white, since a JPEG knows no transparency. */
 export function flatten({ data }: Pixels): void {
   for (let at = 0; at < data.length; at += 4) {
     const alpha = data[at + 3] ?? 255;

@@ -125,7 +125,7 @@ function rowReader(
   };
 }
 
-/** The picture, no side of it longer than `maxSide`. */
+/** Decodes a picture and makes it smaller, until no side is longer than `maxSide`. */
 export async function decodePng(png: Buffer, maxSide: number): Promise<Reduced> {
   const width = png.readUInt32BE(16);
   const height = png.readUInt32BE(20);

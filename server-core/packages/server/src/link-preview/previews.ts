@@ -26,7 +26,7 @@ export interface LinkPreviewNeeds {
   readonly env?: NodeJS.ProcessEnv;
 }
 
-/** Previews do without pictures where the codec is missing. */
+/** Without the codec, previews have no pictures. */
 function hasCodecs(log: LinkPreviewNeeds['log']): boolean {
   try {
     import.meta.resolve('jpeg-js');
@@ -61,7 +61,7 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
       .catch(() => ({}));
   }
 
-  /** Without the page itself: it would stay in memory until a slow picture has come. */
+  /** Adds its picture to a page's card. The page itself isn't passed on: it would stay in memory while the picture loads. */
   const withPicture = async (
     { imageUrl, ...card }: PageMeta,
     request: CardRequest,
@@ -101,7 +101,7 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
       const videoId = youtubeId(link);
       if (videoId) {
         const card = await videoCard(link, videoId, { deadline, safeThumb });
-        // The service may answer next time.
+        // A card with neither title nor picture isn't kept: the video service may answer next time.
         if (!isLate && (card.title !== 'YouTube' || card.image)) cache.set(link, { card });
         return card;
       }
@@ -109,7 +109,7 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
         if (env.TARVESK_PREVIEW_DEBUG) log(`[preview] ${link} ${reasonOf(error)}`);
         return null;
       });
-      // With less to do the server makes the picture next time.
+      // A card whose picture came too late isn't kept: a server with less to do makes it next time.
       if (!isLate) cache.set(link, { card });
       return card;
     },

@@ -7,7 +7,7 @@ import { flatten, type Reduced, reduce, reduceFurther } from './pixels.ts';
 import { decodePng } from './png.ts';
 
 const JPEG_Q = 80;
-/** Each goes over the whole picture: photos have some ten, and thousands fit into a small file. */
+/** Each scan goes over the whole JPEG picture. Photos have some ten; a small file made to harm may have thousands. */
 const MAX_SCANS = 50;
 
 export interface ThumbJob {

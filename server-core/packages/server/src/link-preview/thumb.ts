@@ -1,4 +1,4 @@
-/** Thumbnails of strangers' pictures, made beside the event loop. */
+/** Makes thumbnails of strangers' pictures in threads, so that messages don't wait for them. */
 import { Worker } from 'node:worker_threads';
 import { createTurns, within } from '@tarvesk/basics';
 import { type ImageKind, imageDims, sniffImage } from './image-header.ts';
@@ -8,23 +8,23 @@ const THUMB = 320;
 const MAX_PIXELS = 40_000_000;
 /** Decoders hold whole rows: a picture of one endless row would take a gigabyte. */
 const MAX_SIDE = 65_535;
-/** A picture that takes longer is made to take long. */
+/** No photo takes longer. A picture that does was made to keep the server busy. */
 const DECODE_MS = 10_000;
-/** Each may hold 8 MiB; beyond this many, cards go out without a picture. */
+/** Pictures that wait for their thumbnail, of up to 8 MiB each. Beyond this many, cards go out without a picture. */
 const MAX_WAITING = 16;
 
-/** For whom a picture is made, and until when: then the card goes out without it. */
+/** The user whose card needs a thumbnail, and the time at which the card goes out without it. */
 export interface ThumbRequest {
   readonly userId: string;
   readonly deadline: number;
 }
 
 export type { Thumb };
-/** `late` is a picture that could have been made with more time. Undefined for one that can't be read. */
+/** `late`: there was no time for the thumbnail. Undefined: the picture can't be read. */
 export type ThumbResult = Thumb | { unsupported: ImageKind } | { late: ImageKind } | undefined;
 export type SafeThumb = (bytes: Buffer) => Promise<ThumbResult>;
 
-/** A thread for each picture: its memory is given back at once, and a decoder that hangs can be ended. */
+/** Each picture has a thread of its own: its memory is given back at once, and a decoder that hangs can be ended. */
 function decodeAside(job: ThumbJob, limitMs: number): Promise<Thumb | undefined> {
   const { promise, resolve } = Promise.withResolvers<Thumb | undefined>();
   const worker = new Worker(new URL('thumb-worker.ts', import.meta.url), { workerData: job });
@@ -64,7 +64,7 @@ export function createThumbs({ codecsOk, now, maxSide = THUMB, decodeMs = DECODE
         if (left > 0) begun.set(userId, left);
         else begun.delete(userId);
       });
-    // A picture that can't be read gives undefined too, so the answer is wrapped.
+    // Wrapped, since undefined means both: the time was up, or the picture can't be read.
     const inTime = await within(
       Math.max(0, deadline - now()),
       made.then((thumb) => ({ thumb })),

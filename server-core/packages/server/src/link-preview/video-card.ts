@@ -14,7 +14,7 @@ const OEMBED_BYTES = 64 * 1024;
 const PAGE_BYTES = 768 * 1024;
 const PAGE_MS = 7000;
 const VIDEO_ID = /^[\w-]{6,20}$/;
-/** Passes the service's question about cookies, which stands in the place of the video's page otherwise. */
+/** With this header the video service shows a video's page. Otherwise it asks about cookies first. */
 const CONSENT = { cookie: 'SOCS=CAI; CONSENT=YES+' };
 
 interface VideoNeeds {
@@ -68,7 +68,7 @@ export function createVideoCards({ fetchLimited, pictureAt, now }: VideoNeeds) {
     return isVideoSite ? readPage(fetched) : undefined;
   }
 
-  /** Either source may fail; a video without both keeps its bare name. */
+  /** Asks the service's own description and the video's page. Either may fail; without both the title is "YouTube". */
   async function videoTexts(watch: string, deadline: number): Promise<VideoTexts> {
     const [info, page] = await Promise.all([
       oembed(watch, deadline).catch(() => fieldsOf(null)),

@@ -1,4 +1,4 @@
-/** Whether a user of this server is here, and when they last were. */
+/** Whether users of this homeserver are online, and when they last were. */
 import { BoundedMap } from '@tarvesk/basics';
 import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import type { PrivacySettings } from '../store/index.ts';
@@ -7,16 +7,16 @@ import type { PresenceNeeds, PresenceView } from './types.ts';
 /** Devices in use report every 40 seconds. */
 const ACTIVE_TTL = 75_000;
 const MAX_DEVICES = 20;
-/** A client that invents device names must not fill the memory: beyond this, devices in use are forgotten as well. */
+/** A client may invent any number of device names. Beyond this many, devices in use are forgotten as well. */
 const MAX_ACTIVE_DEVICES = 100;
-/** Anybody may ask for names that nobody has. */
+/** Users who were asked for are remembered, and anybody may ask for names that nobody has. */
 const MAX_REMEMBERED_USERS = 100_000;
 
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
 export const UNKNOWN: PresenceView = { online: false, lastSeen: 0, unknown: true };
 
 export function createLocalPresence({ store, live, now }: PresenceNeeds) {
-  /** User to device to the time of its last report; 0 once the device has gone to the background. */
+  /** For each user's devices the time of the last report, or 0 once the device has gone to the background. */
   const lastActive = new Map<string, Map<string, number>>();
   const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });
   const flagKey = (userId: string) => `presc:${userId}` as const;
@@ -30,7 +30,7 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
     try {
       flagged = Boolean(store._meta(flagKey(userId)));
     } catch {
-      // Judged by open sockets until the next report.
+      // The database can't be read. Until the client's next report its open sockets count.
     }
     _presClient.set(userId, flagged);
     return flagged;
@@ -42,13 +42,13 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
     try {
       store._meta(flagKey(userId), '1');
     } catch {
-      // Known until the next start, and then marked again by the next report.
+      // The database can't be written. After a restart the client's next report sets the mark again.
     }
   }
 
   const isActive = (at: number): boolean => at > 0 && now() - at < ACTIVE_TTL;
 
-  /** The device's last "active" signal; false marks it away. */
+  /** Notes that a device is in use, or that it has gone to the background. */
   function markActive(userId: string, deviceKey: string, active: boolean): void {
     markPresenceClient(userId);
     const devices = lastActive.get(userId) ?? new Map<string, number>();
@@ -88,12 +88,12 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
     markPresenceClient,
     markActive,
     presenceOf,
-    /** As the viewer sees the user; null stands for a homeserver that names none. */
+    /** A user's presence as the viewer may see it. The viewer is null when a homeserver asks for nobody in particular. */
     presenceView(userId: string, viewer: string | null): PresenceView {
       if (viewer && choices(userId).blocked?.includes(viewer)) return UNKNOWN;
       return hides(userId) ? HIDDEN : presenceOf(userId);
     },
-    /** What `presenceView` says of `online` alone: of the many in a large room most are away, and nothing is read of them. */
+    /** The `online` of `presenceView` alone. In a large room most users are away, and for them this reads no database. */
     isSeenOnline: (userId: string): boolean => isOnline(userId) && !hides(userId),
   };
 }

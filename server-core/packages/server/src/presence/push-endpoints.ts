@@ -1,4 +1,4 @@
-/** Where the phones of this server's users can be woken: each has chosen a push distributor, and tells its address. */
+/** The push addresses of this homeserver's users: at such an address a push distributor wakes the user's phone. */
 import { BoundedMap, refusal } from '@tarvesk/basics';
 import { isPrivateLiteral } from '@tarvesk/platform';
 import { fieldsOf, listOf, MAX_ADDRESS, parseJson } from '@tarvesk/wire';
@@ -12,17 +12,17 @@ export interface PushDevice {
 
 interface SavedEndpoint {
   endpoint: string;
-  /** When it was registered. */
+  /** Time of the registration, ms. */
   ts: number;
 }
 
-/** By device id. */
+/** A user's push addresses by device id. */
 type SavedEndpoints = Map<string, SavedEndpoint>;
 
-/** A client can invent any number of device ids. */
+/** For each user the newest addresses are kept: a client can invent any number of device ids. */
 const MAX_DEVICES = 32;
 const MAX_CACHED_USERS = 20_000;
-/** Here older versions keep the endpoints of all users, in one text. */
+/** Under this key older versions of the homeserver keep the push addresses of all users, in one text. */
 const OLDER_KEY = 'push:endpoints';
 
 /** Throws an `AppError` for an address that must not be called. */
@@ -31,12 +31,12 @@ export function assertEndpoint(endpoint: string, allowPrivate: boolean): void {
   const url = URL.parse(endpoint);
   if (!url) throw refusal('Некорректный endpoint');
   if (url.protocol !== 'https:') throw refusal('endpoint должен быть https');
-  // This finds private numbers only. A host name is checked when it is connected to.
+  // Only numeric addresses are checked here. The HTTP client checks those of a host name when it connects.
   if (!allowPrivate && isPrivateLiteral(url)) throw refusal('Некорректный endpoint');
 }
 
 export function createPushEndpoints(store: Pick<Store, '_meta'>, now: () => number) {
-  /** Endpoints are looked up for every message, and most users have none. */
+  /** Push addresses are looked up for every message, and most users have none. */
   const cache = new BoundedMap<string, readonly PushDevice[]>({ max: MAX_CACHED_USERS });
 
   const read = (userId: string): SavedEndpoints =>
@@ -62,7 +62,7 @@ export function createPushEndpoints(store: Pick<Store, '_meta'>, now: () => numb
 
     add(userId: string, deviceId: string, endpoint: string): void {
       const endpoints = read(userId);
-      // Phones register at every start.
+      // Phones register at every start, mostly with the same address.
       if (endpoints.get(deviceId)?.endpoint === endpoint) return;
       endpoints.delete(deviceId);
       endpoints.set(deviceId, { endpoint, ts: now() });
@@ -75,7 +75,7 @@ export function createPushEndpoints(store: Pick<Store, '_meta'>, now: () => numb
       if (kept.size < endpoints.size) save(userId, kept);
     },
 
-    /** For an account that ends. An older version, if the operator goes back to one, would wake its phones again. */
+    /** Forgets an ended account in the list of older versions: an operator who goes back to one would wake its phones. */
     forgetOlder(userId: string): void {
       const older = Object.entries(fieldsOf(parseJson(store._meta(OLDER_KEY) ?? '')));
       const others = older.filter(([key]) => !key.startsWith(`${userId}\0`));

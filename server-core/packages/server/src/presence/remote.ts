@@ -1,4 +1,4 @@
-/** Whether users of other servers are online, as their servers tell it. */
+/** Whether users of other homeservers are online, as those tell it. */
 import { BoundedMap } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
@@ -7,7 +7,7 @@ import type { PresenceNeeds } from './types.ts';
 const REMOTE_PRES_TTL = 60_000;
 const SCHED_ONLINE_POLL_MS = 60_000;
 const REQUEST_MS = 2000;
-/** A scheduled send can wait longer than a reader of a room's online count. */
+/** A scheduled message can wait longer for this answer than somebody who looks at a room's online count. */
 const PEER_REQUEST_MS = 10_000;
 const BATCH = 500;
 const SINGLE_QUESTIONS = 30;
@@ -30,11 +30,11 @@ export function createRemotePresence({ rules, federation, now }: PresenceNeeds) 
 
   const remember = (userId: string, online: boolean) => _remotePres.set(userId, { online, at: now() });
 
-  /** Older servers answer anybody, and only so. */
+  /** Asks without a signature: older homeservers know no other question about presence. */
   const askOpenly = (userId: string, timeoutMs: number) =>
     federation.askHome(userId, 'presence', { timeoutMs });
 
-  /** As the user's server shows it to the viewer; null when it gave no answer. */
+  /** A user's presence as his homeserver shows it to the viewer. Null when that gave no answer. */
   async function presenceAway(
     userId: string,
     viewer: string | null,
@@ -61,7 +61,7 @@ export function createRemotePresence({ rules, federation, now }: PresenceNeeds) 
     const reply = await federation.federationAsk(domain, `${PATH}-batch`, { userIds: asked }, REQUEST_MS);
     if (!reply) return;
     if (!isSuccess(reply.status)) {
-      // The server knows only the single question.
+      // An older homeserver answers for one user at a time.
       await askEach(asked.slice(0, SINGLE_QUESTIONS));
       return;
     }
@@ -69,7 +69,7 @@ export function createRemotePresence({ rules, federation, now }: PresenceNeeds) 
     for (const userId of asked) remember(userId, fieldsOf(presence[userId]).online === true);
   }
 
-  /** Fills the cache for users of other servers; never throws. */
+  /** Asks other homeservers for the presence of their users and remembers it. Never throws. */
   async function refreshRemotePresence(userIds: readonly string[]): Promise<void> {
     const staleSince = now() - REMOTE_PRES_TTL;
     const stale = userIds.filter(
@@ -90,7 +90,7 @@ export function createRemotePresence({ rules, federation, now }: PresenceNeeds) 
 
   return {
     refreshRemotePresence,
-    /** As last heard, however long ago. */
+    /** Whether a user was online when his homeserver last answered, however long ago. */
     wasOnline: (userId: string): boolean => _remotePres.get(userId)?.online ?? false,
     isOnlineNow,
     presenceAway,

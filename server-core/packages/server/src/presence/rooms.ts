@@ -7,7 +7,7 @@ import type { RoomParticipants } from './types.ts';
 
 const ROOM_ONLINE_TTL = 30_000;
 const WAIT_FOR_SERVERS_MS = 2500;
-/** Larger rooms are counted from what is known. */
+/** With more participants elsewhere, a room is counted from what is known, and their homeservers aren't asked. */
 const MAX_ASKED_USERS = 2000;
 const MAX_REMEMBERED_ROOMS = 10_000;
 
@@ -28,7 +28,7 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
   const isOnline = (userId: string): boolean =>
     rules.isLocal(userId) ? local.isSeenOnline(userId) : remote.wasOnline(userId);
 
-  /** From what is known now, without asking anybody. */
+  /** Counts from what is known, without asking other homeservers. */
   const roomOnlineCount = (room: RoomParticipants | null): number =>
     room ? roomUsers(room).filter(isOnline).length : 0;
 
@@ -40,7 +40,7 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
     return roomOnlineCount(room);
   }
 
-  /** After a post many readers open the room at once: their servers are asked for all of them together. */
+  /** Asks other homeservers first. After a post many readers open the room at once, and share one question. */
   async function roomOnlineCountFresh(room: RoomParticipants | null): Promise<number> {
     if (!room) return 0;
     const known = _roomOnline.get(room.id);

@@ -5,11 +5,11 @@ export interface PresenceView {
   online: boolean;
   lastSeen: number;
   hidden?: boolean;
-  /** The user's server doesn't say. */
+  /** The user's homeserver doesn't tell. */
   unknown?: true;
 }
 
-/** Who takes part in a room, as far as counting them needs it. */
+/** A room's participants, for counting those who are online. */
 export interface RoomParticipants {
   id: string;
   owner?: string | null;

@@ -11,16 +11,16 @@ import {
 import type { Area, Home } from '../runtime/home.ts';
 import { mediaFolders } from '../runtime/settings.ts';
 
-/** The updater once it runs; null for a server that somebody else keeps up to date. */
+/** The updater once it runs. Null where the operator or the desktop application updates the homeserver. */
 export interface SelfUpdate {
   updater: AutoUpdateHandle | null;
 }
 
-/** So long a restart waits for the server to close. Requests to other homeservers get into the outbox meanwhile. */
+/** A restart waits so long for the server to close. Unsent requests to other homeservers get into the outbox meanwhile. */
 const CLOSE_WITHIN_MS = 10_000;
 const APP = join(import.meta.dirname, '../../../..');
 
-/** All that belongs to the operator and must never go with an old release. */
+/** The operator's own files and folders. An update that would carry one of them away is refused. */
 function ownPaths({ cfg, folder, settings }: Home): string[] {
   const { TARVESK_CONFIG, TARVESK_TLS_DIR } = process.env;
   const media = mediaFolders(cfg, settings.adminCfg.storagePaths ?? []);
@@ -34,7 +34,7 @@ export function selfUpdateArea(home: Home): Area {
   let endTrial = () => {};
   return {
     start({ boundPorts, closeAll, closed }) {
-      // With updates off as well: a release that was installed before would stay on trial for good.
+      // Also with updates off: a release that was installed before would otherwise stay on trial for good.
       if (isRelease(APP)) {
         const isStaging = () => selfUpdate.updater?.state.busy === true;
         endTrial = bootOk({ app: APP, answers: () => answersOn(boundPorts[0]), isStaging, log });
