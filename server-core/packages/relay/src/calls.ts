@@ -4,11 +4,11 @@ import { asText, createTurns, fieldsOf, type HeldPart, type Owner, parseJson } f
 import { holdMemory } from '@tarvesk/basics/memory';
 
 export interface CallLeg<Frame> {
-  /** The network that it comes from. */
+  /** The network that the leg comes from. */
   readonly owner: Owner;
-  /** `taken`: the system has it. */
+  /** `taken` is called once the system has taken the frame over. */
   send(frame: Frame, taken: () => void): void;
-  /** Ends it at once, with all that it has not taken. */
+  /** Ends the leg's connection at once. Frames that wait for it are lost. */
   drop(): void;
 }
 
@@ -22,13 +22,13 @@ const SILENT_MS = 5000;
 const FRAMES_A_SECOND = 4000;
 /** Frames that are passed on in one turn of the event loop, some milliseconds. A hundred calls stay below it. */
 const WRITES_AT_ONCE = 4096;
-/** Beyond that the legs take turns by network: else one with thousands of calls would silence all others. */
+/** When there are more frames, networks take turns: otherwise one with thousands of calls would silence all others. */
 const LINE = { places: 512, isLong: true };
 const FRAMES_A_TURN = 4;
-/** Frames of one leg that wait for its turn. Earlier ones would be heard too late. */
+/** Frames of one leg that wait for its turn. With more the oldest are dropped, since they would be heard too late. */
 const MAX_WAITING = 200;
 
-/** The first frame of a leg; null when it is not one. The ticket is as it came: the relay's owner judges it. */
+/** Reads a leg's first frame, which names its call. Null for any other. The relay's owner judges the ticket. */
 export function readJoinFrame(bytes: Uint8Array) {
   if (bytes.length > MAX_JOIN_BYTES) return null;
   const { callId, ticket } = fieldsOf(parseJson(new TextDecoder().decode(bytes)));
@@ -41,7 +41,7 @@ interface Seat<Frame> {
   readonly callId: string;
   readonly unsent: HeldPart;
   heardAt: number;
-  /** Frames in this second. */
+  /** Frames that the leg has sent in this second. */
   heard: number;
   /** Frames that wait for the leg's turn. */
   readonly waiting: Frame[];
@@ -71,7 +71,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
     if (legs?.size === 0) calls.delete(seat.callId);
   }
 
-  /** Ends the leg that has been silent for longest, unless that is only a moment. */
+  /** Ends the leg that has been silent for longest. False when all have been heard a moment ago. */
   function makeRoom(legs: Iterable<Leg>): boolean {
     const heardAt = (leg: Leg) => joined.get(leg)?.heardAt ?? 0;
     const [silent] = [...legs].sort((a, b) => heardAt(a) - heardAt(b));
@@ -106,7 +106,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
   }
 
   return {
-    /** A call is here as long as one of its legs is. */
+    /** Calls under way, by id. A call ends with its last leg. */
     calls: calls as ReadonlyMap<string, ReadonlySet<Leg>>,
     has: (leg: Leg) => joined.has(leg),
     /** False when the call is full. */

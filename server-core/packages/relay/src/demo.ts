@@ -55,7 +55,7 @@ async function startServer(received: string[]) {
   return { server, port: await open(server) };
 }
 
-/** Stands for an inspection box on the wire: passes everything on, and looks at how it begins. */
+/** Stands for a censor's device on the line: passes everything on, and looks at how each connection begins. */
 async function startTap(target: number) {
   const seen: Buffer[] = [];
   const tap = createServer((client) => {

@@ -1,4 +1,4 @@
-/** The relays of calls; all run inside a homeserver or as programs of their own. */
+/** The relays of calls. Each runs inside a homeserver, or as a program of its own. */
 export * from './calls.ts';
 export * from './relay.ts';
 export * from './rendezvous.ts';

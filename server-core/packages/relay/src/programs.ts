@@ -11,7 +11,7 @@ export interface UdpServiceOptions {
   readonly log?: (line: string) => void;
 }
 
-/** For a program that runs until it is ended from outside. */
+/** The ending of a program that runs until it is stopped. */
 export function runUntil(end: () => void): Pick<Running, 'closeAll' | 'closed'> {
   const closed = Promise.withResolvers<void>();
   return {

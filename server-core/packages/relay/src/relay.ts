@@ -1,4 +1,4 @@
-/** Joins the legs of calls that arrive through the stealth tunnel; to everybody else it is a small web site. */
+/** The stealth relay: joins the legs of calls that come through its tunnel. All others see a small web site. */
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { TLSSocket } from 'node:tls';
@@ -20,17 +20,17 @@ import { type CallLeg, createCallTable, readJoinFrame } from './calls.ts';
 import { runStealthRelay } from './programs.ts';
 
 export interface RelayOptions {
-  /** Shared with all clients that use the relay. */
+  /** The key that the relay shares with all its clients. */
   readonly psk: string;
   readonly port?: number;
   readonly host?: string;
-  /** Admits a leg; without it every well-formed one is. */
+  /** Says whether a leg may join a call. Without it every leg may. */
   readonly verify?: (callId: string, ticket: unknown) => boolean;
   readonly tls?: TlsPair;
   readonly log?: (line: string) => void;
   /** How long a connection may take to join a call. */
   readonly joinWithinMs?: number;
-  /** How long a leg may take nothing of what waits for it. */
+  /** A leg that has taken nothing for so long, while frames wait for it, is cut off. */
   readonly stuckMs?: number;
 }
 
@@ -42,7 +42,7 @@ const STUCK_MS = 30_000;
 class StealthLeg implements CallLeg<Uint8Array> {
   readonly #socket: TLSSocket;
   readonly #key: Uint8Array;
-  /** How much it had taken when that was last looked at, and since when it is so much. */
+  /** Bytes that the leg had taken at the last look, and since when there have been no more. */
   #taken = 0;
   #takenAt = performance.now();
 
@@ -96,7 +96,7 @@ export async function createRelay(options: RelayOptions) {
       },
       hold,
     );
-    /** Whatever fails ends this leg and nothing else. */
+    /** Takes the caller's bytes. An error ends this leg, and not the relay. */
     const take = (chunk: Uint8Array) => {
       try {
         feed(chunk);
@@ -119,7 +119,7 @@ export async function createRelay(options: RelayOptions) {
   const server = createStealthListener({ tls, serve, admitWithinMs });
   server.listen(port, host);
   await once(server, 'listening');
-  // A listener that fails later goes on with the connections it has.
+  // Later errors end no connection that is open.
   server.on('error', () => {});
   const bound = (server.address() as AddressInfo).port;
   log(`[relay] stealth-медиаретранслятор слушает :${bound} (все интерфейсы)`);
@@ -132,7 +132,7 @@ export async function createRelay(options: RelayOptions) {
     port: bound,
     /** Calls under way, by id. */
     calls: table.calls,
-    /** Ends the calls as well. */
+    /** Ends the relay and the calls on it. */
     close() {
       sweep.stop();
       server.end();

@@ -1,21 +1,21 @@
-/** Starts a service whose port may still be somebody else's, as that of a predecessor which is just ending. */
+/** Starts a service whose port may still be taken, for example by a program that is just ending. */
 import { fieldsOf } from '@tarvesk/basics';
 
 const AGAIN_MS = 60_000;
 
 interface Outcome<Service> {
   readonly up: (service: Service) => void;
-  /** Once, however often it is tried after that. */
+  /** Called when the first try fails. */
   readonly down: (error: unknown) => void;
 }
 
 export interface Started<Service> {
-  /** Null as long as it doesn't run. */
+  /** Null as long as the service doesn't run. */
   readonly service: Service | null;
   close(): void;
 }
 
-/** Resolves after the first try. Any other failure than a taken port would be the same the next time. */
+/** Resolves after the first try. Only a taken port is tried again: other failures would repeat themselves. */
 export async function startWhenFree<Service extends { close(): void }>(
   create: () => Promise<Service>,
   { up, down }: Outcome<Service>,

@@ -9,9 +9,9 @@ import { runUdpService, type UdpServiceOptions } from './programs.ts';
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;
-/** Connections with one leg, and as many calls. They are counted apart, since strangers may open any number of the first. */
+/** So many connections with one leg are kept, and so many calls: strangers who open the former can't displace the latter. */
 const MAX_PAIRS = 25_000;
-/** Legs knock every second: one that does not has changed networks, and its new address takes the place. */
+/** Clients send every second. A silent one has changed networks, and a new address takes its place. */
 const SILENT_MS = 5000;
 
 interface Leg extends UdpAddress {
@@ -19,7 +19,7 @@ interface Leg extends UdpAddress {
 }
 
 export interface Pair {
-  /** Counted for the network that opened the connection. */
+  /** The connection's place. It counts for the network that opened it. */
   place: HeldPart;
   a: Leg;
   b: Leg | null;
@@ -57,7 +57,7 @@ export async function createUdpRelay({
     return place;
   }
 
-  /** The sender's place; null when two others hold the connection. */
+  /** Which leg the sender is. Null when two others hold the connection. */
   function placeOf(from: UdpAddress, { a, b }: Pair): 'a' | 'b' | null {
     if (sameAddress(a, from)) return 'a';
     if (!b || sameAddress(b, from)) return 'b';
@@ -67,7 +67,7 @@ export async function createUdpRelay({
 
   const socket = await openUdpSocket(
     (datagram, from) => {
-      // Forged datagrams could make relays each other's callers, and one would go round among them for ever.
+      // A forged datagram could name another relay as its sender. The two would pass it to each other for ever.
       const isFromRelay = from.port === UDP_RELAY_PORT || from.port === socket.port;
       if (!isQuicLike(datagram) || isFromRelay) return;
       const id = datagram.toString('latin1', 1, 9);

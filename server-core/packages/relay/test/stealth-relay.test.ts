@@ -15,7 +15,7 @@ test('every frame reaches the other legs of its call, and nobody else', async (t
   const [, stranger] = (await call('another', 2)) as [Leg, Leg];
   first.sendFrame(bytes('один'));
   assert.deepEqual(await Promise.all([second.hears(), third.hears()]), ['один', 'один']);
-  // After the first frame, one that looks like another beginning is media too.
+  // Only the first frame joins a call. Later ones that look the same are media.
   second.sendFrame(bytes('{"callId":"another"}'));
   assert.equal(await first.hears(), '{"callId":"another"}');
   first.sendFrame(bytes('два'));

@@ -82,7 +82,7 @@ test('the relay joins the first two addresses of a connection, until it falls si
   b.say(datagram('снова b'));
   assert.deepEqual(await a.hears(), datagram('снова b'));
 
-  // Who has changed networks comes from another address, and the old one is silent.
+  // A client that has changed networks comes from another address, and its old one is silent.
   now = 5001;
   a.say(datagram('никому'));
   assert.deepEqual(await b.hears(), datagram('никому'));

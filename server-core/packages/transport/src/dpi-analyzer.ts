@@ -7,7 +7,7 @@ export interface Verdict {
   readonly reason: string;
 }
 
-/** Bits for each byte; 0 for no bytes. */
+/** How random bytes look: from 0 bits a byte, for none or all alike, to 8. */
 export function shannonEntropy(bytes: Uint8Array): number {
   const counts = new Map<number, number>();
   for (const byte of bytes) counts.set(byte, (counts.get(byte) ?? 0) + 1);
@@ -16,7 +16,7 @@ export function shannonEntropy(bytes: Uint8Array): number {
   return entropy;
 }
 
-/** A stream that looks random from its first byte gives itself away; fewer bytes could not show it. */
+/** So many bytes are needed to see that a stream looks random from its first byte, which gives it away. */
 const STREAM_BYTES = 4096;
 const RANDOM_BITS = 7.5;
 
@@ -27,7 +27,7 @@ const startsWith = (bytes: Uint8Array, expected: readonly number[], at = 0): boo
 
 const between = (byte = -1, least: number, most: number): boolean => byte >= least && byte <= most;
 
-/** The first that matches counts. */
+/** The first signature that matches counts. */
 const SIGNATURES: readonly (Verdict & { matches(bytes: Uint8Array): boolean })[] = [
   {
     protocol: 'unknown',

@@ -1,4 +1,4 @@
-/** The tunnel written a second time over the runtime's own cryptography, to hold ours against. */
+/** A second tunnel, written with the cryptography of Node.js. Both must understand each other. */
 import { createCipheriv, createDecipheriv, createHash, hkdfSync, randomBytes } from 'node:crypto';
 
 const CIPHER = 'chacha20-poly1305';

@@ -1,4 +1,4 @@
-/** Tells homeservers that a UDP node is there; they forget it when it falls silent. */
+/** Announces a UDP node to its homeservers, which forget a silent node. */
 import { errorMessage } from '@tarvesk/basics';
 import { createHostLookup, createHttpClient, type HostLookup, isSuccess, jsonPost } from '@tarvesk/platform';
 import { UDP_ANNOUNCE_PATH } from '@tarvesk/wire';
@@ -7,12 +7,12 @@ import type { Target } from './targets.ts';
 export const ANNOUNCE_MS = 60_000;
 
 const TIMEOUT_MS = 10_000;
-/** As much of a refusal as the log shows. */
+/** So much of a homeserver's refusal is shown in the log. */
 const REFUSAL_LETTERS = 120;
 
 /** A node's announcement, without the token that the homeserver has issued. */
 export interface NodeFacts {
-  /** Empty: the address from which the announcement comes. */
+  /** The node's address. Empty for the one from which the announcement comes. */
   readonly host: string;
   readonly rzPort: number;
   readonly relayPort: number;
@@ -20,7 +20,7 @@ export interface NodeFacts {
   readonly country: string;
 }
 
-/** A homeserver may list the node by the address from which this announcement comes, and its services speak IPv4 only. */
+/** The node serves IPv4 only, so it announces itself over that: a homeserver may list the address it sees. */
 function ipv4First(lookup: HostLookup): HostLookup {
   return async (host) => {
     const found = await lookup(host);
@@ -29,9 +29,9 @@ function ipv4First(lookup: HostLookup): HostLookup {
   };
 }
 
-/** One announcement to every homeserver. Never fails. */
+/** `announceAll` sends one announcement to every homeserver, and never fails. */
 export function createAnnouncer(targets: readonly Target[], facts: NodeFacts, log: (line: string) => void) {
-  // The operator has named these homeservers: they may stand in his own network.
+  // Private addresses are allowed: the operator has named these homeservers, which may stand in his own network.
   const http = createHttpClient({ lookup: ipv4First(createHostLookup()), allowPrivate: true });
 
   async function announce({ url, token }: Target): Promise<void> {

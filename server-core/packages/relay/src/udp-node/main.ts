@@ -57,7 +57,7 @@ async function startServices(rzPort: number, relayPort: number) {
     for (const end of ends) end();
     throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
   }
-  /** Whether the node works: what an update has to show. The UDP relay alone answers no stranger; its port was open. */
+  /** Whether the node works, so that an update is kept. The UDP relay answers nobody: alone, it counts as working. */
   const answers = async () => {
     if (!reflector.service) return true;
     const [own] = await measure([{ host: '127.0.0.1', rzPort: reflector.service.port }], ANSWER_MS);
@@ -96,7 +96,7 @@ function startUpdates(entry: string, answers: () => Promise<boolean>): Ends {
   return [];
 }
 
-/** `entry` is the URL of the script that was started: a release is found by it. */
+/** `entry`: the URL of the started script. The updater finds the release's folder by it. */
 export const runUdpNode = (entry: string): Promise<void> =>
   runProgram({
     name: 'udp-relay',

@@ -1,4 +1,4 @@
-/** The connections that need more of the runtime than a web page gets; `#link` chooses who makes them. */
+/** Connections that a web page can't open. `#link` imports those of Node.js, or stand-ins for a page. */
 
 export interface StealthLinkOptions {
   readonly host: string;
@@ -9,7 +9,7 @@ export interface StealthLinkOptions {
   onFrame(payload: Uint8Array): void;
   /** The open link has closed, from whichever side. */
   onClose?(): void;
-  /** Gives up the opening. */
+  /** Ends the attempt to open the link. */
   readonly signal?: AbortSignal;
 }
 
@@ -25,7 +25,7 @@ export interface StealthLink {
 export type ConnectStealth = (options: StealthLinkOptions) => Promise<StealthLink>;
 
 export interface UdpLinkOptions {
-  /** Only the first 8 bytes count. */
+  /** Names the call. Only the first 8 bytes count. */
   readonly connId: Uint8Array;
   readonly reflectHost?: string | null;
   readonly reflectPort?: number;
@@ -46,7 +46,7 @@ export interface UdpLink {
   candidates(): string;
   reflexive(): string | null;
   addPeerCandidates(text: string): void;
-  /** Throws for a frame that does not fit the format, before anything of it is sent. */
+  /** Throws for a frame that is too large, before any part of it is sent. */
   send(frame: Uint8Array): void;
   sendFrame(frame: Uint8Array): void;
   backlogBytes(): number;

@@ -8,7 +8,7 @@ export const connectStealth: ConnectStealth = async (options) => {
   signal?.throwIfAborted();
   const [key, token] = [frameKey(psk), authToken(psk)];
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  // The name is a cover, and each server makes its own certificate: the key is what both sides know each other by.
+  // The certificate proves nothing: the name is a cover, and relays make their own. Both sides prove that they have the key.
   const socket = connect(
     { host, port, servername, rejectUnauthorized: false, minVersion: 'TLSv1.2' },
     resolve,
@@ -25,7 +25,7 @@ export const connectStealth: ConnectStealth = async (options) => {
     try {
       feed(chunk);
     } catch {
-      // With another key the server has answered with its web page.
+      // The server has another key, and has answered with its web page.
       socket.destroy();
     }
   });
@@ -37,7 +37,7 @@ export const connectStealth: ConnectStealth = async (options) => {
       if (socket.writable) socket.write(encodeFrame(key, payload));
     },
     backlogBytes: () => socket.writableLength,
-    // The other side may hang, or be out of reach: its farewell is not waited for.
+    // Doesn't wait for the server to close as well: it may hang, or be out of reach.
     close: () => socket.destroySoon(),
   };
 };

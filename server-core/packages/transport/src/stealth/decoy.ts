@@ -12,6 +12,6 @@ export const DECOY_PAGE = page(
     '<body><h1>It works</h1><p>Edge node online.</p></body></html>',
 );
 
-/** The media relay's, and that of other plain HTTP ports which show nothing. */
+/** The page of the media relay, and of plain HTTP ports that have nothing for browsers. */
 export const SHORT_DECOY_BODY = '<!doctype html><html><body><h1>It works</h1></body></html>';
 export const SHORT_DECOY_PAGE = page([], SHORT_DECOY_BODY);

@@ -12,11 +12,11 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 const HEAD_BYTES = LENGTH_BYTES + NONCE_BYTES;
 const MAX_PAD = 64;
-/** A frame needs at most so many: for the length of its pad, the nonce and the pad. */
+/** Random bytes that one frame needs at most: for the length of its pad, the nonce and the pad. */
 const RANDOM_BYTES = 1 + NONCE_BYTES + MAX_PAD;
 const POOL_FRAMES = 100;
 
-/** An empty text would be a key that everybody knows. */
+/** Refuses an empty shared key, since everybody knows that one. */
 function secretOf(psk: string): string {
   if (typeof psk !== 'string' || psk === '') throw new Error('не задан общий ключ stealth-туннеля');
   return psk;
@@ -29,7 +29,7 @@ export const frameKey = (psk: string): Uint8Array =>
 export const authToken = (psk: string): Uint8Array =>
   sha256(utf8(`tarvesk/auth/${secretOf(psk)}`)).slice(0, TOKEN_BYTES);
 
-/** By hand: a view for each number costs more than all the rest of a header. */
+/** Reads a number without a `DataView`: to make one for each takes longer than all the rest of a header. */
 const uint32 = (bytes: Uint8Array, at = 0): number =>
   (((bytes[at] ?? 0) << 24) |
     ((bytes[at + 1] ?? 0) << 16) |
@@ -46,7 +46,7 @@ function writeUint32(bytes: Uint8Array, at: number, value: number): void {
 
 const sealers = new WeakMap<Uint8Array, ReturnType<typeof aeadSealer>>();
 
-/** Made once for each key: a relay seals every frame of every call with the same one. */
+/** Makes a key's cipher once: a relay seals every frame of every call with the same key. */
 function sealerOf(key: Uint8Array): ReturnType<typeof aeadSealer> {
   const known = sealers.get(key);
   if (known) return known;
@@ -58,7 +58,7 @@ function sealerOf(key: Uint8Array): ReturnType<typeof aeadSealer> {
 let pool: Uint8Array = new Uint8Array();
 let used = 0;
 
-/** Drawn for many frames at once: asked for each frame, the random source costs as much as the cipher. */
+/** Random bytes for one frame. They are drawn for many at once: a draw for each takes as long as the cipher. */
 function frameRandom(): Uint8Array {
   if (used + RANDOM_BYTES > pool.length) [pool, used] = [randomBytes(POOL_FRAMES * RANDOM_BYTES), 0];
   used += RANDOM_BYTES;
@@ -69,7 +69,7 @@ const SLAB_BYTES = 8192;
 let slab: Uint8Array = new Uint8Array();
 let slabUsed = 0;
 
-/** Short arrays share one allocation: one for each would cost a relay more than the cipher does. */
+/** Gives a new array. Short ones share an allocation: one for each would cost a relay more than the cipher does. */
 function space(length: number): Uint8Array {
   if (length > SLAB_BYTES / 8) return new Uint8Array(length);
   if (slabUsed + length > slab.length) [slab, slabUsed] = [new Uint8Array(SLAB_BYTES), 0];
@@ -91,12 +91,12 @@ export function encodeFrame(key: Uint8Array, payload: Uint8Array): Uint8Array {
   writeUint32(frame, HEAD_BYTES, payload.length);
   frame.set(payload, HEAD_BYTES + LENGTH_BYTES);
   frame.set(random.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + pad), HEAD_BYTES + inner - pad);
-  // In place: a copy for every frame is what a busy relay would notice first.
+  // Sealed in place: a copy of every frame would slow down a busy relay.
   sealerOf(key)(frame.subarray(HEAD_BYTES), nonce, frame.subarray(HEAD_BYTES, HEAD_BYTES + inner));
   return frame;
 }
 
-/** Throws on a bad frame, after which the connection is of no use. */
+/** Takes the bytes that have arrived. Throws on a bad frame; then the connection has to end. */
 export type FeedFrames = (chunk: Uint8Array) => void;
 
 /** `onHeld` hears how much memory an unfinished frame takes up, whenever that changes. */
@@ -111,7 +111,7 @@ export function makeFrameDecoder(
   let length = 0;
   let room = 0;
 
-  /** Room grows with what has arrived, never with what a frame claims: that costs a stranger four bytes. */
+  /** Keeps the beginning of a frame. Memory is taken for bytes that have arrived, not for the length that a frame claims. */
   function hold(chunk: Uint8Array): Uint8Array {
     if (length === 0) return chunk;
     if (length + chunk.length > held.length) {
@@ -131,7 +131,7 @@ export function makeFrameDecoder(
   }
 
   return (arrived) => {
-    // A plain array, since parts of the runtime's buffers are slower to make, and their `slice` copies nothing.
+    // A plain array, since a `Buffer` is slower to cut, and its `slice` copies nothing.
     const waiting = hold(new Uint8Array(arrived.buffer, arrived.byteOffset, arrived.length));
     let at = 0;
     while (waiting.length - at >= LENGTH_BYTES) {

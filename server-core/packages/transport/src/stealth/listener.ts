@@ -11,9 +11,9 @@ export interface TlsPair {
 
 /** A connection's place at its listener. */
 export interface Place {
-  /** The connection has shown what it must; without this it ends after a minute. */
+  /** To be called once the caller has shown the key, or joined a call. Otherwise the connection ends after a minute. */
   admit(): void;
-  /** How much memory its unfinished frame takes up now. */
+  /** Notes how much memory the connection's unfinished frame takes up. */
   hold(bytes: number): void;
 }
 
@@ -26,9 +26,9 @@ interface ListenerOptions {
 
 const HANDSHAKE_MS = 10_000;
 const ADMIT_WITHIN_MS = 60_000;
-/** Room for the longest first frame: a caller who has said nothing yet needs no more. */
+/** Memory for the first frame of a caller who isn't admitted yet. The longest one needs no more. */
 const BEFORE_ADMITTED = 16 * 1024;
-/** A phone that lost its network says no goodbye. */
+/** After so much silence the system asks whether the caller is still there: a phone that lost its network says no goodbye. */
 const SILENT_MS = 30_000;
 
 export function createStealthListener({
@@ -85,10 +85,10 @@ export function createStealthListener({
   return Object.assign(server, { end });
 }
 
-/** Shows the page and takes in nothing more. */
+/** Answers with a web page, and ignores whatever else the caller sends. */
 export function showDecoy(socket: TLSSocket, page: Uint8Array): void {
   socket.removeAllListeners('data');
-  // Unread bytes would make the system cut the page off at the end.
+  // The caller's bytes are read all the same: otherwise the system would cut off the end of the page.
   socket.resume();
   socket.end(page);
 }

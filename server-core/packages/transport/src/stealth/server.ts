@@ -1,4 +1,4 @@
-/** The generic tunnel server: frames for whoever shows the key, a web page for everybody else. */
+/** The tunnel's server end. Callers who show the key exchange frames with it, all others see a web page. */
 import type { TLSSocket } from 'node:tls';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { holdMemory } from '@tarvesk/basics/memory';
@@ -7,7 +7,7 @@ import { DECOY_PAGE } from './decoy.ts';
 import { authToken, encodeFrame, frameKey, makeFrameDecoder, TOKEN_BYTES } from './frame.ts';
 import { createStealthListener, type Place, showDecoy, type TlsPair } from './listener.ts';
 
-/** One for each connection; a caller may keep its own state in it between frames. */
+/** Belongs to one connection. The program behind the tunnel may keep state of its own in it between frames. */
 export interface StealthContext {
   readonly socket: TLSSocket;
   authed?: boolean;
@@ -19,14 +19,14 @@ export interface StealthServerOptions {
   readonly psk: string;
   readonly tls: TlsPair;
   onFrame(payload: Uint8Array, reply: (bytes: Uint8Array) => void, ctx: StealthContext): void;
-  /** Somebody came without the key. */
+  /** Called when somebody has come without the key. */
   onProbe?(): void;
-  /** How long a connection may take to show the key: a minute. */
+  /** How long a caller may take to show the key. A minute by default. */
   readonly admitWithinMs?: number;
   readonly maxStrangers?: number;
 }
 
-/** Not listening yet: the caller binds it and handles its errors. */
+/** Makes a server that doesn't listen yet: the program binds it and handles its errors. */
 export function createStealthServer(options: StealthServerOptions) {
   const { psk, tls, onFrame, onProbe, admitWithinMs, maxStrangers } = options;
   const [key, token] = [frameKey(psk), authToken(psk)];
@@ -39,7 +39,7 @@ export function createStealthServer(options: StealthServerOptions) {
         socket.pause();
     };
     const feed = makeFrameDecoder(key, (payload) => onFrame(payload, reply, ctx), hold);
-    /** Whatever fails ends this connection and nothing else. */
+    /** Runs work for this connection. An error ends the connection, and not the program. */
     const take = (work: () => void) => {
       try {
         work();
@@ -54,7 +54,7 @@ export function createStealthServer(options: StealthServerOptions) {
       try {
         ctx.onClose?.();
       } catch {
-        // The connection is gone, whatever its owner makes of it.
+        // The connection has ended, also when the program behind the tunnel fails to note it.
       }
     });
     socket.once('data', (first: Buffer) => {

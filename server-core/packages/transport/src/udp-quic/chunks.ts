@@ -6,7 +6,7 @@ const CHUNK_BYTES = 1100;
 const MAX_CHUNKS = 255;
 /** Frames that lost a chunk never become whole: beyond this many the oldest goes. */
 const MAX_INCOMPLETE = 64;
-/** Message ids return after some minutes: a new frame must not be put together with the rest of an old one. */
+/** Message ids repeat after some minutes: a new frame must not be put together with the rest of an old one. */
 const MAX_AGE_MS = 5000;
 
 /** The bodies of the datagrams that carry a frame. Throws for a frame that the format can't carry whole. */

@@ -1,4 +1,4 @@
-/** The datagrams of calls: on the wire they look like those of a widespread web protocol, and nothing else is theirs. */
+/** The datagrams of calls. To an observer they look like those of a widespread web protocol. */
 
 export const INNER_MEDIA = 0;
 export const INNER_PROBE = 1;
@@ -9,7 +9,7 @@ export const CONN_ID_BYTES = 8;
 
 const HEADER_BYTE = 0x40;
 
-/** Whether bytes can be such a datagram at all, of whichever call. */
+/** Whether bytes can be a datagram of any call. */
 export const isQuicLike = (datagram: Uint8Array): boolean =>
   datagram.length >= QUIC_HEADER_BYTES && datagram[0] === HEADER_BYTE;
 

@@ -28,7 +28,7 @@ const REFLECTOR_PROBES = 3;
 const RELAY_AFTER_MS = 3500;
 const RELAY_PROBE_MS = 1000;
 const PUNCH_MS = 250;
-/** The peer names whom this link sends to: few addresses and a short while, or it could be made to flood strangers. */
+/** The peer names addresses to try. A false list could make this device flood strangers, so only few are tried, and briefly. */
 const MAX_TARGETS = 32;
 const PUNCH_FOR_MS = 30_000;
 
@@ -62,7 +62,7 @@ export const createUdpLink: CreateUdpLink = (options) => {
     try {
       options.onReady?.(by);
     } catch {
-      // The path stands whatever its owner makes of it.
+      // The path is open, also when the host app fails to note it.
     }
   }
 

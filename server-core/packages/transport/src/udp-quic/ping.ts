@@ -15,7 +15,7 @@ import {
 import { openUdpSocket } from './socket.ts';
 
 const TIMEOUT_MS = 800;
-/** The list is the homeserver's: however long it is, it must not send a client to thousands of addresses. */
+/** The homeserver gives the list of nodes. However long that is, a client must not write to thousands of addresses. */
 const MAX_PROBED = 100;
 
 interface Probe {
@@ -30,7 +30,7 @@ export const pingNodes: PingNodes = async (nodes, { timeoutMs = TIMEOUT_MS } = {
   return named.length < 2 ? unmeasured() : measure(named, timeoutMs).catch(unmeasured);
 };
 
-/** The nearest first. Fails when there is no socket. */
+/** Measures the way to each node, and gives the nearest first. Fails when no socket can be opened. */
 export async function measure<Node extends UdpNode>(
   nodes: readonly Node[],
   timeoutMs: number,

@@ -11,7 +11,7 @@ export interface UdpSocket {
 /** The system keeps datagrams here while the program is busy. The usual size holds 10 ms of a busy relay. */
 const RECEIVE_BYTES = 4 * 1024 * 1024;
 
-/** Fails with the error of binding; later ones are those of single datagrams, and no reason to stop. */
+/** Fails when the port can't be had. Later errors concern single datagrams, and the socket goes on. */
 export async function openUdpSocket(
   onDatagram: (datagram: Buffer, from: RemoteInfo) => void,
   { port = 0, host = '0.0.0.0' }: { readonly port?: number; readonly host?: string } = {},
@@ -20,7 +20,7 @@ export async function openUdpSocket(
   const bound = Promise.withResolvers<void>();
   socket.on('error', bound.reject);
   socket.on('message', (datagram, from) => {
-    // A forged sender: nothing can be sent there, and trying fails.
+    // The sender is forged: nothing can be sent to port 0, and trying fails.
     if (from.port === 0) return;
     try {
       onDatagram(datagram, from);
@@ -40,7 +40,7 @@ export async function openUdpSocket(
   try {
     socket.setRecvBufferSize(RECEIVE_BYTES);
   } catch {
-    // The system allows less, and then keeps its own size.
+    // The system allows no more than its own size.
   }
 
   let open = true;
