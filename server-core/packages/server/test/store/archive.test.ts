@@ -119,12 +119,18 @@ test('the deletion log', () => {
   assert.deepEqual([first?.n, first?.detail?.length], [0, 2000]);
   assert.deepEqual(store.delLog(1, { before: 2 }), [first]);
 
-  store._p('UPDATE del_log SET id = 60000 WHERE id = 2').run();
-  deletionLogOps(store, () => 0).logDel('trims');
-  assert.deepEqual(
-    store.delLog().map(({ id }) => id),
-    [60001, 60000],
-  );
+  // As after a restart, from which the numbers go on far above.
+  store._p('UPDATE del_log SET id = 1e12 WHERE id = 2').run();
+  const { logDel } = deletionLogOps(store, () => 0);
+  const count = () => store._number`SELECT count(*) FROM del_log`;
+  logDel('trims');
+  assert.equal(count(), 3);
+  store
+    ._p(`WITH RECURSIVE n (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM n WHERE n < 50000)
+    INSERT INTO del_log (kind) SELECT 'many' FROM n`)
+    .run();
+  logDel('trims');
+  assert.equal(count(), 50_000);
   store.close();
   store.logDel('closed');
 });

@@ -1,8 +1,8 @@
 /** Whoever opens a database may have lost its last events, or all of them, of which devices have confirmed some already. */
 import type { Database } from '@tarvesk/platform';
 
-/** Tables whose numbers devices confirm: edits, deletions and receipts; comments; the log of deletions. */
-const COUNTED = ['queues', 'comments', 'del_log'] as const;
+/** Tables whose numbers devices confirm: edits, deletions and receipts; comments. */
+const COUNTED = ['queues', 'comments'] as const;
 
 /** Far more than are given out between two syncs of the disk. */
 const PERHAPS_LOST = 10_000;

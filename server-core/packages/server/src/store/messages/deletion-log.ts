@@ -31,7 +31,7 @@ export const deletionLogOps = (core: StoreCore, random: () => number = Math.rand
         VALUES (${core.now()}, ${userId}, ${kind}, ${target}, ${safePosition(n)},
         ${detail === null ? null : String(detail).slice(0, 2000)})`;
       if (random() >= 0.02) return;
-      core._run`DELETE FROM del_log WHERE id < (SELECT max(id) FROM del_log) - ${KEPT}`;
+      core._run`DELETE FROM del_log WHERE id <= (SELECT id FROM del_log ORDER BY id DESC LIMIT 1 OFFSET ${KEPT})`;
     } catch {
       // A full disk or a closed database shows itself in the deletion.
     }
