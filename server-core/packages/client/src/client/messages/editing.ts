@@ -47,7 +47,7 @@ interface Edit extends Edited {
   readonly body: string;
   readonly preview: LinkPreviewCard | null;
   readonly sec: string | null;
-  /** When it was written, as long as this device knows. */
+  /** When the message was written, as long as this device knows. */
   readonly sts?: number | undefined;
 }
 
@@ -97,7 +97,7 @@ export function editing(c: Client): EditingMembers {
     const { msgId, editedAt, sec } = edit;
     const sent = isSharedKeyGroup(room) && (await sentForm(c, room.id, msgId, ownCopyOfPost(msgId)));
     const old = sent || (await c.rooms.postObject(room.id, msgId));
-    // A text from before the group had a key went to the members of then. As a post it would go to all of now.
+    // A text from before the group had a key went to the members of then. As a post it would go to all present members.
     if (!old && room.type !== 'channel') throw withoutCopy(msgId);
     const inner = { ...objectOf(edit, old), ...(sec && { sec }) };
     await postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });

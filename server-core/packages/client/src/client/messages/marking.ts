@@ -17,7 +17,7 @@ export interface MarkingMembers {
   reactDirect(peerId: string, targetMsgId: string, emoji: string, on: boolean): Promise<SendResult>;
   /** Transfers whole tovels to the peer; resolves with the wallet's answer. */
   reactPaidDirect(peerId: string, targetMsgId: string, amount: number): Promise<unknown>;
-  /** For everyone. `peer` may be the room's id. */
+  /** Deletes a message for everyone. `peer` may be the room's id. */
   deleteMessage(msgId: string, peer?: string | null, roomId?: string | null): Promise<Fields>;
   /** Deletes a file that an older version has sent. Others go with their message. */
   deleteMedia(mediaId: string): Promise<Fields>;

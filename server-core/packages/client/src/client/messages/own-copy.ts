@@ -38,7 +38,7 @@ export async function sentForm(...message: Parameters<typeof sentCopyOf>): Promi
   return isFields(inner) ? inner : null;
 }
 
-/** What a copy notes of readers whose new root the user has not accepted: that root, so that it may get the message again. */
+/** The new root keys of readers that the user has not accepted. A copy notes them, and may then be sent to those readers again. */
 export function newRootsOf(c: Client, readers: readonly string[]): { newRoots?: Record<string, string> } {
   const changed = readers.filter((userId) => c.devices.newSince(userId) > 0);
   if (changed.length === 0) return {};
@@ -59,7 +59,7 @@ export async function mayHave(
   return fieldsOf(newRoots)[peerId] === c.devices.rootOf(peerId);
 }
 
-/** In the chat with oneself the message lies itself, and no copy of it. */
+/** The form of a message in the user's chat with himself, which holds the message and no copy of it. */
 export async function noteForm(c: Client, msgId: string): Promise<Fields | null> {
   const rows = await rowsAt(c, msgId);
   const note = rows.find((row) => row.msgId === msgId && row.from === c.userId && !row.roomId);

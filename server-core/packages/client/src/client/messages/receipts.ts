@@ -84,7 +84,7 @@ export function receipts(c: Client) {
     try {
       batch.settle(await post(peerId, batch.ids, 'read'));
     } catch (error) {
-      // Repeated later: the user may never open these messages again.
+      // The receipt is sent later: the user may never open these messages again.
       if (c.net.mayPassLater(error))
         await c.net.outbox.add({ path: PATH, body: bodyOf(peerId, batch.ids, 'read') });
       else for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);

@@ -14,7 +14,7 @@ interface ResendOptions {
 }
 
 interface DirectOptions extends ResendOptions {
-  /** Also for devices whose homeserver has stored a copy: they could not read it. */
+  /** Sends it also to devices for which the homeserver has stored a copy: they could not read that. */
   readonly redeliver?: boolean;
 }
 
@@ -41,7 +41,7 @@ export interface ResendingMembers {
     att: AttachmentRecord,
     options?: DirectOptions | null,
   ): Promise<SendResult | null>;
-  /** To the one member who asked for it. */
+  /** Sends a group's text again to the one member who asked for it. */
   resendRoomText(
     roomId: string,
     peerId: string,

@@ -15,7 +15,7 @@ export const addressOf = (userId: string, deviceId?: string | null): string =>
 export const userAt = (addr: string): string => addr.split('|')[0] ?? '';
 export const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 
-/** So many messages of a session may be missing before the first one that is read. */
+/** A device may miss this many messages of a session before the first one that it reads. */
 const MAX_SKIPPED = 1000;
 
 export function sessions(c: Client) {

@@ -1,4 +1,4 @@
-/** When a message was written first: neither a repeated try nor an edit may move it in the chats of those who get only that. */
+/** Remembers when each message was first written: a repeated try or an edit must not move it to another place in the chat. */
 import { numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import { CLOCKS_MS } from '../net/server-clock.ts';
@@ -18,9 +18,9 @@ export interface Stamps {
   noteWritten(msgId: string, at: number): void;
   /** The time of an edit: `at`, or now. It is later than that of every edit known here, since the last one must win. */
   ofEdit(msgId: string, at?: number): number;
-  /** The same for a pin, or with `emoji` for a reaction. */
+  /** The time of a pin, or with `emoji` of a reaction. It is later than that of every earlier change of the same one. */
   ofMark(target: string, emoji?: string): number;
-  /** False: a later edit of the same message is known. Without an author it is the user's own. */
+  /** Notes an edit, without `author` the user's own. False: a later one of the same message is known. */
   noteEdit(msgId: string, at: number, author?: string): boolean;
   /** Whether the author has changed a pin or reaction since: a homeserver can repeat it, or turn the order round. */
   isTakenBack(event: ClientEvent, at: unknown, author: string): boolean;
@@ -58,10 +58,10 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
         // A time far ahead comes from a wrong clock, while there was no network to correct it. The message gets a new one.
         if (known !== undefined && known <= c.nowMs() + CLOCKS_MS) return known;
         const at = c.nowMs();
-        // The next one stands below it.
+        // The next message gets a later time, and stands below this one.
         if (at === c.heardAt + 1) c.heardAt = at;
         setNewest(c.writtenAt, msgId, at, MAX);
-        // Saved, since the host repeats the message also after a crash.
+        // The time is saved, since the host repeats the message also after a crash.
         c.delivery.track({});
         return at;
       },

@@ -17,7 +17,7 @@ export interface SendTarget {
 
 export interface SendResult {
   msgId: string;
-  /** The recipient's homeserver has it. */
+  /** The recipient's homeserver has the message. */
   delivered: boolean;
   /** The own homeserver goes on trying; a `delivery-status` event comes when it gives up. */
   queued: boolean;
@@ -48,7 +48,7 @@ export type SendOptions = Pick<TextParts, 'silent' | 'reply' | 'fwd'>;
 export interface MessagesMembers {
   /** Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`. Raises when the peer's account has ended. */
   send(peerId: string, text: string, preview?: unknown, options?: SendOptions | null): Promise<SendResult>;
-  /** For repeated tries: the other side shows it once. Raises when nothing was sent. */
+  /** Sends a text under the host's own id, so that the peer shows a repeated try once. Raises when nothing was sent. */
   sendTextWithId(
     peerId: string,
     msgId: string,
