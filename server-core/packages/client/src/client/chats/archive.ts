@@ -26,7 +26,7 @@ interface ArchiveRecord {
   readonly msgId: string;
   /** When the message was written, ms. */
   readonly at: number;
-  /** A higher one replaces the stored record. */
+  /** A record with a higher version replaces the stored one. */
   readonly ver?: number;
   /** The host's own message object. */
   readonly rec: unknown;
@@ -56,14 +56,14 @@ export interface ArchiveMembers {
   archiveTag(chatId: string): string | null;
   /** Returns how many records were new. An archive that is full raises an error with the code "archive-full". */
   archivePut(items: readonly ArchiveRecord[]): Promise<number>;
-  /** Without ids the whole chat. A record that was forgotten never comes back. */
+  /** Forgets these messages, or the whole chat without ids. A forgotten record never comes back. */
   archiveForget(chatId: string, msgIds?: readonly string[] | null): Promise<number>;
-  /** What has changed since a position. Store `next`, and ask on from there while `more`; a new device starts at 0. */
+  /** Records that have changed since a position. Hosts store `next`, and ask on from it while `more`; a new device starts at 0. */
   archiveChanges(
     after?: number,
     limit?: number,
   ): Promise<{ items: (ArchivedMessage | ArchivedDeletion)[]; head: number; more: boolean; next: number }>;
-  /** One chat, newest first, before a time. */
+  /** A page of one chat's records from before a time, the newest first. */
   archivePage(
     chatId: string,
     before?: number,
@@ -77,7 +77,7 @@ const BATCH = 200;
 /** Homeservers refuse requests of more than 25 MiB. */
 const MAX_REQUEST = 16 * 2 ** 20;
 
-/** The homeserver takes no other characters. */
+/** The id of an archived message, in the characters that homeservers accept. */
 const entryId = (msgId: unknown): string =>
   asText(msgId)
     .slice(0, 128)
@@ -117,7 +117,7 @@ export function archive(c: Client): ArchiveMembers {
       const blob = sealJSON(key, boundTo({ chat, rec }, place));
       return blob.length > MAX_ARCHIVED ? null : { chat: tag, ...place, blob };
     } catch {
-      // A record that is no JSON must not keep the others out.
+      // A record that can't be written as JSON must not keep the others out of the archive.
       return null;
     }
   }
@@ -136,7 +136,7 @@ export function archive(c: Client): ArchiveMembers {
     },
 
     async archivePut(items) {
-      // Under keys that stand in for the account's, no other device could open it.
+      // Until this device has the account's keys it uses some of its own, and no other device could open the records.
       const key = c._keysMissing ? null : c.sync.key();
       if (!key || !Array.isArray(items)) return 0;
       let stored = 0;
@@ -169,7 +169,7 @@ export function archive(c: Client): ArchiveMembers {
       const since = Math.max(0, numberOr(after, 0));
       const reply = await ask('changes', { after: since, limit: pageSize(limit, 2000, 500) });
       const rows = listOf(reply.items).filter(isFields);
-      // Rows that this device cannot open count too, or it would ask for them for ever.
+      // Rows that this device can't open move the position as well, or it would ask for them for ever.
       const next = rows.reduce((highest, { useq }) => Math.max(highest, numberOr(useq, 0)), since);
       return { items: openAll(rows), head: numberOr(reply.head, 0), more: Boolean(reply.more), next };
     },

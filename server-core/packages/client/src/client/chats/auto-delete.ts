@@ -10,14 +10,14 @@ import type { DmRetention } from '../types/state.ts';
 
 export type RetentionResult =
   | ({ ok: true; peer: string; msgId?: string } & DmRetention)
-  /** `denied`: the other side switched it on, and only they may change it. */
+  /** `denied`: the peer has switched auto-delete on, and only the peer may change it. */
   | { error: string; code?: ErrorCode; denied?: boolean };
 
 export interface RetentionNotice {
   ttl?: unknown;
   by?: string | null;
   at?: number | null;
-  /** From another device of this user, and not from the peer. */
+  /** The notice comes from another device of the user, and not from the peer. */
   isOwn?: boolean;
 }
 
@@ -29,9 +29,9 @@ export interface AutoDeleteMembers {
   setDmRetention(peer: string, ttl?: string): Promise<RetentionResult>;
   getDmRetention(peer: string): DmRetention | null;
   canSetDmRetention(peer: string): boolean;
-  /** Deletes what the host found to be past the period, here and at the peer's homeserver. */
+  /** Deletes messages that the host found to be past the period from the user's homeserver, and their files from both. */
   expireMessages(peer: string, expired?: KnownChat): Promise<Fields>;
-  /** False when the homeserver gave no answer. */
+  /** Reads the periods of all chats from the homeserver. False when it gave no answer. */
   loadDmRetention(): Promise<boolean>;
 }
 
@@ -51,7 +51,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
   const hold = (peer: string, record: DmRetention): void => {
     c.dmRetention[peer] = record;
   };
-  /** Hosts may keep the periods for as long as they run only. */
+  /** Hosts may forget the periods when they end, so each run tells them all once. */
   let isHostTold = false;
   const isOwned = (record: DmRetention | null): boolean => Boolean(record?.ttl && record.owner === c.userId);
 
@@ -72,9 +72,9 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
         const record = recordIn(entry, 0);
         const known = peer && held(peer);
         const { at = 0 } = known || {};
-        // A time from the future is nobody's: it would keep the true record out for ever.
+        // A period from the future was set by a wrong clock, and would keep the true one out for ever.
         if (!peer || (at > record.at && at <= c.nowMs())) continue;
-        // All are read with each notice of anybody.
+        // Each notice of a peer has the periods of all chats read again: the host hears of changes only.
         const isSame = known && known.ttl === record.ttl && known.owner === record.owner && at === record.at;
         if (isHostTold && isSame) continue;
         hold(peer, record);
@@ -87,7 +87,7 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
     }
   });
 
-  /** A peer speaks for itself only, never over a period that this user owns, and not from the future. */
+  /** A peer's notice can't replace a period that the user has set, nor name another user or a time in the future. */
   const isCredible = (peer: string, { by, at, isOwn }: RetentionNotice): boolean =>
     isOwn || ((by || peer) === peer && !isOwned(held(peer)) && (at ?? 0) <= c.nowMs());
 

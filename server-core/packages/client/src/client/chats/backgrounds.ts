@@ -20,7 +20,7 @@ export interface BackgroundMembers {
     imgBytes?: Uint8Array | null,
   ): Promise<{ bg: ChatBackground | null; at: number }>;
   fetchChatBgImage(bg: unknown): Promise<Uint8Array | null>;
-  /** For everybody in the room; null removes it. */
+  /** Sets the background that everybody in the room sees; null removes it. */
   setRoomBg(roomId: string, bg: unknown, imgBytes?: Uint8Array | null): Promise<RoomView>;
   /** The key of the room's picture in hex; null when this device cannot have it. */
   roomBgKey(room: RoomView, bg?: unknown): Promise<string | null>;
@@ -30,7 +30,7 @@ export interface BackgroundMembers {
 const MIME = 'image/jpeg';
 
 export function backgrounds(c: Client): BackgroundMembers {
-  /** Null: a group without a key of its own, which is not the homeserver's to say once this device holds one. */
+  /** Null for a group without a shared key. Once this device holds one, the homeserver can't say that there is none. */
   async function roomKey(room: RoomView): Promise<RoomKey | null> {
     return c.rooms.keys.has(room.id) || room.type === 'channel' || isSharedKeyGroup(room)
       ? c.rooms.contentKey(room)
@@ -40,7 +40,7 @@ export function backgrounds(c: Client): BackgroundMembers {
   async function uploadForRoom(room: RoomView, bytes: Uint8Array): Promise<Fields> {
     const wrapping = await roomKey(room);
     const { mediaId, key, nonce } = await c.uploadBlob(bytes, MIME);
-    // Participants of other homeservers fetch it from here.
+    // Participants of other homeservers fetch the picture from the homeserver of the user who set it.
     const media = { mediaId, nonce, mime: MIME, size: bytes.length, origin: homeOf(c.userId) };
     if (!wrapping) return { ...media, key };
     const sealed = encryptBlob(hexToBytes(key), hexToBytes(wrapping.hex));

@@ -21,7 +21,7 @@ export interface DeliveryProgress {
   readonly confirmed?: boolean;
   /** The recipient's side has deleted the message. */
   readonly purged?: true;
-  /** When the recipient shows its devices. */
+  /** Only when the recipient lets others see the devices. */
   readonly list?: DeviceProgress[];
 }
 

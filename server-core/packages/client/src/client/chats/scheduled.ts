@@ -30,7 +30,7 @@ interface ScheduledText {
   readonly roomId: string | null;
   readonly msgId: string | null;
   readonly createdAt: number;
-  /** Empty when this device cannot open it, and of a time-locked one: its `msgId` is that of the message that waits for it. */
+  /** The scheduled text; empty when this device can't open it. */
   readonly text: string;
   readonly silent: boolean;
 }
@@ -42,7 +42,7 @@ export interface ScheduledMembers {
     text: string,
     options?: ScheduleOptions,
   ): Promise<{ id: string; msgId: string; at: number; mode: string }>;
-  /** All that the homeserver will send in the user's name. */
+  /** The texts that the homeserver will send in the user's name, without time-locked ones. */
   listScheduled(): Promise<ScheduledText[]>;
   cancelScheduled(id: string): Promise<boolean>;
 }
@@ -61,7 +61,7 @@ export async function sendLater(
   inner: Inner,
   request: Held,
 ): Promise<{ id: string; at: number; mode: string }> {
-  // The time of writing would put it among messages that are weeks old by then.
+  // With its time of writing, a text that is sent weeks later would stand among messages of weeks ago.
   const unstamped = request.mode === 'online';
   const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, { unstamped });
   if (envs.length === 0)
@@ -75,13 +75,13 @@ export async function sendLater(
   const envelopes = own ? [...envs, { ...own, sched: 1 }] : envs;
   const held = await c._post(`${CLIENT}schedule`, { peer: peerId, msgId, envelopes, ...request });
   const at = numberOr(held.at, request.at);
-  // Nobody knows when these are opened: their keys outlive the others.
+  // The peer may open a held text years after it was sealed, so its keys are kept for longer than others.
   for (const id of new Set(envs.map(({ ek }) => ek?.id))) if (id) c.epoch.hold(c.userId, id, at, peerId);
   c.delivery.track({});
   return { id: textOr(held.id, ''), at, mode: textOr(held.mode, request.mode) };
 }
 
-/** What the user was told to have failed must not be sent. Only the answer may have been lost. */
+/** Takes back a text that the user was told had failed: perhaps only the homeserver's answer was lost. */
 export async function withdrawHeld(c: Client, id: string): Promise<void> {
   try {
     await c.cancelScheduled(id);
@@ -110,7 +110,7 @@ export function scheduledTexts(c: Client): ScheduledMembers {
       try {
         return { ...(await sendLater(c, peerId, inner, request)), msgId };
       } catch (error) {
-        // Scheduled again it would go out twice, unless it replaces the text that it was to replace before.
+        // The user schedules a failed text again, and both would go out. With an `id` the second replaces the first.
         if (!id && mayPassLater(error)) await withdrawHeld(c, request.id);
         throw error;
       }
@@ -122,13 +122,13 @@ export function scheduledTexts(c: Client): ScheduledMembers {
         .filter(isFields)
         .map((item) => {
           const opened = c.sync.open(item.selfBlob) ?? {};
-          // Drafts are sealed under the same key.
+          // Drafts are sealed under the same key, and are no scheduled texts.
           const note = opened.kind === 'text' ? opened : {};
           return {
             id: textOr(item.id, ''),
             at: numberOr(item.at, 0),
             mode: textOr(item.mode, 'time'),
-            // The homeserver could show the text under another name.
+            // The homeserver could show the text in another chat: the sealed note says to whom it goes.
             peer: nonEmpty(note.peer) ?? nonEmpty(item.peer),
             roomId: nonEmpty(item.roomId),
             msgId: nonEmpty(note.msgId) ?? nonEmpty(item.msgId),

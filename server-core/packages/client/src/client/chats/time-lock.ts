@@ -15,7 +15,7 @@ export interface TimeLockMembers {
     unlockAt: number,
     options?: { preview?: unknown } | null,
   ): Promise<{ msgId: string; unlockAt: number; createdAt: number; schedId: string }>;
-  /** The text stays sealed for good. What the peer sees of it goes by `deleteMessage`. */
+  /** The text stays sealed for good. `deleteMessage` removes the locked message that the peer sees. */
   cancelTimeLock(msgId: string): Promise<boolean>;
 }
 
@@ -39,11 +39,11 @@ export function timeLocks(c: Client): TimeLockMembers {
       try {
         const request = { id, at: when, mode: 'time', msgId, timelock: 1, selfBlob: '' } as const;
         const held = await sendLater(c, peerId, opening, request);
-        // Only now: the peer must not see a message that nothing will ever open.
+        // The peer is told last: else it could see a locked message that nothing will ever open.
         await sendOrRaise(c, peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
         return { msgId, unlockAt: when, createdAt, schedId: held.id || id };
       } catch (error) {
-        // Otherwise the peer would get the text of a message that it never saw.
+        // Left at the homeserver, the text would reach a peer who never saw its locked message.
         await withdrawHeld(c, id);
         throw error;
       }

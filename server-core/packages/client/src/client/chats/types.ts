@@ -27,7 +27,7 @@ export interface HistoryPageQuery {
 }
 
 export interface ChatsMembers {
-  /** Rows are decoded; unreadable ones carry `error`, ones to skip `_ignore`. */
+  /** Gives rows as events. Unreadable ones have `error`, and hosts skip those with `_ignore`. */
   getHistory(roomId?: string | null, since?: number): Promise<HistoryRow[]>;
   getHistoryBefore(
     beforeSeq: number,
