@@ -15,16 +15,16 @@ export interface ErasingMembers {
   /** Erases the chat for both sides and all devices. The answer has `error` when the homeserver did not do it. */
   wipeConversation(peerId: string, known?: KnownChat): Promise<Fields>;
   /**
-   * For every "conv-purge" event. `known` lists the media of what the host deletes: never those of messages that were
-   * written after the chat was erased.
+   * Hosts call it for every "conv-purge" event. `known` lists the files of the messages that the host deletes, never those of
+   * messages that were written after the chat was erased.
    */
   applyPurge(event: ConvPurge, known?: Omit<KnownChat, 'msgIds'> | null): Promise<void>;
-  /** The plain request: it leaves no mark on this device. */
+  /** Only asks the homeserver: this device doesn't note that the chat was erased. */
   deleteConversation(peerId: string | null, msgIds: readonly string[], everyone?: boolean): Promise<Fields>;
 }
 
 export function erasing(c: Client): ErasingMembers {
-  /** One chat after another: a new login may bring the marks of many. */
+  /** Chats are scanned one after another: a new login may learn of many erased ones at once. */
   const next = inTurn();
   const scanLater = (peer: string): void => void next(() => attempt(() => c.scanPurgeLeftovers(peer)));
 

@@ -7,10 +7,10 @@ export interface KnownChat {
   readonly driveChunks?: readonly string[];
 }
 
-/** Each once, empty ones and other values left out. */
+/** The texts of a list, each once and without empty ones. */
 const cleanIds = (ids: unknown, max: number): string[] => [...new Set(textsOf(ids))].slice(0, max);
 
-/** As much of it as one request takes. */
+/** As much of a known chat as one request takes. */
 export const listable = ({ msgIds, mediaIds, driveChunks }: KnownChat) => ({
   msgIds: cleanIds(msgIds, 20_000),
   mediaIds: cleanIds(mediaIds, 5000),

@@ -15,7 +15,7 @@ const PAUSE_MS = 60;
 interface ScanOptions {
   readonly pageLimit?: number;
   readonly maxPages?: number;
-  /** Only rows stored before this time, ms, whenever the chat was erased. */
+  /** Deletes the rows from before this time, ms, in place of those from before the erasure. */
   readonly olderThan?: number;
 }
 
@@ -54,7 +54,7 @@ export function leftovers(c: Client): LeftoverMembers {
   function collect(rows: readonly FeedRow[], peer: string, found: Leftovers): void {
     for (const row of rows) {
       const { envelope, seq } = row;
-      // Keys open also what came later, and in groups.
+      // Rows with keys stay: the keys also open messages in groups, and those from after the erasure.
       if (envelope.roomId || envelope.kind === 'ek-share') continue;
       if (envelope.from === peer && envelope.to === c.userId) {
         found.seqs.push(seq);

@@ -22,13 +22,13 @@ export interface PurgeMarkMembers {
 }
 
 export interface PurgeMarks {
-  /** Chats that the user is erasing here. What he writes there meanwhile is no part of them, and waits until it is done. */
+  /** Chats that the user is erasing on this device. What he writes there meanwhile is sent once the erasure is done, and stays. */
   readonly erasing: Map<string, { readonly since: number; readonly done: Promise<unknown> }>;
-  /** What waits from before it is forgotten. */
+  /** Notes that a chat was erased, and forgets messages from before that still wait here. */
   setMark(peer: string, seq: number, at: number): void;
 }
 
-/** An erasure is told more than once, and its time may have been stored as an earlier one: so its position counts. */
+/** Whether an erasure is new here. Its position counts, since a time from the future was stored as an earlier one. */
 const isNews = ({ seq: known, at: since }: PurgeMark, seq: number, at: number): boolean =>
   seq > 0 ? seq > known : at > since;
 
@@ -37,7 +37,7 @@ export const isBefore = (mark: PurgeMark, seq: number, time: number): boolean =>
 
 const OWN_COPIES: ReadonlySet<unknown> = new Set(['sync-sent', 'draft', 'sync-read', 'sync-edit']);
 
-/** The other side of the direct chat: own copies name it themselves. */
+/** The other side of the direct chat that an event belongs to. Copies from own devices name it in `peer`. */
 const chatOf = (event: ClientEvent): string | null =>
   OWN_COPIES.has(event.kind) ? nonEmpty('peer' in event && event.peer) : nonEmpty(event.from);
 
@@ -46,13 +46,13 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
 
   const markOf = (peer: string): PurgeMark => c.purged.get(peer) ?? { seq: 0, at: 0 };
 
-  /** Marks only grow. A time from the future counts as now: else what is written next would be hidden as well. */
+  /** Marks only grow. A time from the future counts as now: else the next messages would be hidden as well. */
   function addMark(peer: string, seq: number, at: number): void {
     const known = markOf(peer);
     const now = erasing.get(peer)?.since ?? c.nowMs();
     if (isNews(known, seq, at))
       c.purged.set(peer, { seq: Math.max(known.seq, seq), at: Math.max(known.at, Math.min(at, now)) });
-    // What came after it stays: a device that slept for months gets both at once.
+    // Messages from after the erasure stay: a device that slept for months gets them together with older ones.
     const mark = markOf(peer);
     forgetWaiting(c, (item) => item.peer === peer && isBefore(mark, item.seq, item.at));
   }
@@ -63,7 +63,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
       const peer = chatOf(event);
       if (!peer || peer === c.userId) return false;
       const mark = markOf(peer);
-      // A mark without a position is from a deletion that the homeserver did not confirm: it still has the rows.
+      // A mark without a position is from an erasure that the homeserver did not confirm: it still has the rows.
       if (event.seq) return event.seq <= mark.seq;
       const time = event.sts || event.at || 0;
       return time > 0 && time <= mark.at;
@@ -91,7 +91,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
         const [seq, at] = [numberOr(entry.seq, 0), numberOr(entry.at, 0)];
         if (!isNews(markOf(peer), seq, at)) continue;
         addMark(peer, seq, at);
-        // The homeserver's notice of it may have expired before this device came back.
+        // The homeserver's notice of the erasure may have expired before this device came back.
         const nothing = { msgIds: [], mediaIds: [] };
         const event = { kind: 'conv-purge', peer, at, seq, self: true, fromMark: true, ...nothing } as const;
         c.delivery.track({ p: c.delivery.emit(event) });
@@ -103,7 +103,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
       erasing,
       setMark(peer, seq, at) {
         addMark(peer, seq, at);
-        // Not waited for: the host's own storing may be what called this.
+        // Not waited for: the host may call this in the middle of its own storing.
         void c.delivery.commits.saved();
       },
     },
