@@ -18,9 +18,9 @@ interface EventCommon {
   at?: number | null;
   /** The sender's send time by the homeserver's clock. */
   sts?: number | null;
-  /** Why it can't be read, yet or at all: for diagnostics. */
+  /** Why the message can't be read, yet or at all: for diagnostics. */
   error?: string;
-  /** What stands in a channel without its author's signature. It may be his or not, and is to be shown so. */
+  /** The text of a channel's post that lacks its author's signature. Show it as one that somebody else may have written. */
   unsigned?: string;
   /** On posts of channels and shared-key groups: the number in the room's journal. */
   rseq?: number;
@@ -28,9 +28,9 @@ interface EventCommon {
   /** A post of a shared-key group, whose author's signature was checked. */
   gk?: boolean;
   editedAt?: number | null;
-  /** Was sent while this device was away: the host stays quiet for it. */
+  /** The message was sent while this device was away: the host shows it without a sound. */
   _catchup?: boolean;
-  /** From one of the user's own devices. */
+  /** The event comes from another device of the user. */
   _self?: boolean;
   _selfReceipt?: boolean;
   _coalesced?: boolean;
@@ -38,7 +38,7 @@ interface EventCommon {
 
 /** One step of a call. Pass an offer to `acceptCall` as it is. */
 export interface CallSignal {
-  /** "offer", "answer" or "hangup". Answers to earlier calls come too: the id tells. */
+  /** "offer", "answer" or "hangup". Answers to earlier calls come too: `callId` tells them apart. */
   event: string;
   callId: string;
   media: 'audio' | 'video';
@@ -47,9 +47,9 @@ export interface CallSignal {
 
 /** A message as another device of the user has sent it. */
 export interface SentCopy {
-  /** "text", whose text is `body`; "att", the event's `attachment`; others. Edits may lack it. */
+  /** "text": the text is `body`. "att": the file is the event's `attachment`. There are others, and edits may have none. */
   t?: string;
-  /** By which everybody else knows it: the event's own may be another. */
+  /** The id under which everybody else has the message. That of the event may be another. */
   msgId?: string;
   body?: string;
   sts?: number;
@@ -62,9 +62,9 @@ interface EventMarkers {
   /** On what `receive` returns: the envelope that did not open, and the queue item that brought the event. */
   _env?: ReceivedEnvelope;
   _q?: [QueueKind, number];
-  /** The epoch key or the sender's device key is merely missing. */
+  /** The message didn't open, since the epoch key or the key of the sender's device is missing so far. */
   _ek?: boolean;
-  /** No key will open this. */
+  /** No key will ever open the message. */
   _ekBad?: boolean;
 }
 
@@ -108,7 +108,7 @@ interface EventFields {
   // Decoded messages
   text: TextFields;
   'tl-open': { ref: string | null; text: string; preview?: LinkPreviewCard | null };
-  /** `text`: the caption of an edited one. */
+  /** `text`: the caption, once the message was edited. */
   attachment: {
     attachment: AttachmentRecord;
     silent?: boolean;
@@ -159,7 +159,7 @@ interface EventFields {
     readers?: string[];
     newRoots?: Fields;
   };
-  /** Read until then, by the homeserver's clock: what came later is new. */
+  /** The user has read the chat until `readAt`, by the homeserver's clock. Later messages are new. */
   'sync-read': { peer: string | null; readAt: number };
   'sync-edit': { peer: string | null; inner: SentCopy | null };
   'call-taken': {
@@ -205,7 +205,7 @@ interface EventFields {
   'rekey-rejected': { peer: string };
 
   // Feed
-  /** How far the user's own messages got at `from`: "server", his homeserver, "received" or "read". */
+  /** How far the user's own messages got: to the homeserver of `from` ("server"), to his app, or before his eyes ("read"). */
   receipt: { msgIds: string[]; status: 'server' | 'received' | 'read'; dev?: string };
   /** `peer`: the other side of a direct chat, or only its homeserver. */
   delete: { peer: string | null };
@@ -243,7 +243,7 @@ interface EventFields {
   'oauth-login': LoginRequest;
   'oauth-site': { event: string | null; client_id: string | null; name: string; domain: string };
   ready: None;
-  /** The homeserver says that money has come: `bankHistory` knows. */
+  /** The homeserver says that money has come. `bankHistory` tells whether it has. */
   tovels: { amount: number; note: string };
   account: {
     event: string;
@@ -264,7 +264,7 @@ interface EventFields {
   role: { role: string };
   owner: None;
   kicked: None;
-  /** Auto-delete has removed posts: those up to this number that the room's `keep` doesn't name, or with these ids. */
+  /** Auto-delete has removed posts: those that `msgIds` names, and those up to number `upTo` that the room's `keep` doesn't name. */
   'room-pruned': { upTo: number; before: number; msgIds: string[] | null };
   /** The room as it is now. */
   'room-settings': { room: RoomView };

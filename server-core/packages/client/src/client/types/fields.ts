@@ -23,12 +23,12 @@ export interface UnsavedFields extends NativeDecryption {
   deviceIdentity: DeviceIdentity | null;
   devicePreKeys: PreKeys | null;
   ek: Omit<EkStore, 'pending'>;
-  /** By user id, the own account with what is known of its devices. Written by `devices/contacts` only. */
+  /** What is known of the keys of each user, the own account included. Only `devices/contacts` writes it. */
   contacts: Map<string, Contact>;
 
   // Host hooks and settings
   persistHook: PersistHook | null;
-  /** Lines for the host's diagnostics: never a secret. */
+  /** Gets lines for the host's diagnostics, which never hold a secret. */
   onLog?: (line: string) => unknown;
   onAuthLost?: (event: { kind: 'session-revoked'; at: number }) => unknown;
   deviceInfo?: DeviceInfo;

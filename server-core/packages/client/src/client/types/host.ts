@@ -20,7 +20,7 @@ export interface ClientOptions extends AccountOptions {
   coverName?: string;
 }
 
-/** The only way to storage. Nothing is acknowledged to the homeserver before both phases are done. */
+/** Stores messages and state. The homeserver is told that a message has arrived only once both are stored. */
 export type PersistHook = { saveMessages(): unknown; saveState(): unknown } | (() => unknown);
 
 /**

@@ -89,7 +89,7 @@ export interface TextInner extends InnerBase {
   au?: string;
   tl?: TimeLock;
   sec?: string;
-  /** Signed room objects. */
+  /** In signed posts of rooms: the author, the author's key with its certificate, and the signature. */
   from?: string;
   a?: { pub: string; cert: string };
   s?: string;

@@ -17,7 +17,7 @@ export interface PreKeys {
   privateState: PreKeyState;
 }
 
-/** `root`: whose it is if a peer's; until `heldUntil` a held message still needs the key. */
+/** `root`: the root key of the peer who gave it. `heldUntil`: until then a scheduled message may still need the key. */
 export type EpochKey = CryptoEpochKey & { heldUntil?: number; root?: string };
 
 export interface HexPair {

@@ -23,9 +23,9 @@ interface SelfFields {
     roomId?: string;
     inner: Inner;
     sched?: true;
-    /** To whom copies of their own went, in a group without a shared key. */
+    /** In a group without a shared key, the members to whom the message was sent. */
     readers?: readonly string[];
-    /** Readers whose new root the user had not accepted, to that root. */
+    /** The new root keys under which readers got the message before the user had accepted those, by user id. */
     newRoots?: Record<string, string>;
   };
   'sync-read': { peer: string };
@@ -47,14 +47,14 @@ interface SelfFields {
   'ek-peer': { owner: string; keys: PeerKey[] };
   'ek-request': { owner: string; ids: string[] };
   'gk-keyreq': { roomId: string; dev: string | null };
-  /** `by`: epoch to the identity key that wrapped its key, where that one is still to be proven. */
+  /** `by`: for each epoch whose key is not proven yet, the identity key that wrapped it. */
   'gk-key': {
     roomId: string;
     keys: Record<string, string>;
     by?: Record<string, string>;
     made?: Record<string, number>;
     makers?: Record<string, string>;
-    /** Not everybody may read there. */
+    /** Set when not everybody may read the room or section. */
     closed?: number;
   };
   'gk-lock': { roomId: string; rec: unknown };
@@ -62,7 +62,7 @@ interface SelfFields {
   'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };
 }
 
-/** `at`: by the homeserver's clock. Settings that are given none get the present time. */
+/** `at`: the time of the change by the homeserver's clock. Settings without one get the present time. */
 export type SelfObject = {
   [T in keyof SelfFields]: { t: T; msgId?: string; at?: number } & SelfFields[T];
 }[keyof SelfFields];

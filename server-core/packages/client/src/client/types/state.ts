@@ -19,7 +19,7 @@ export interface PendingEnvelope {
   seq: number;
   at: number;
   srvAt: number | null;
-  /** It came while the device was away. */
+  /** The envelope was sent while the device was away. */
   isMissed?: true;
 }
 
@@ -27,7 +27,7 @@ export interface PeerKey {
   key: string;
   createdAt: number;
   heldUntil?: number;
-  /** Of whoever gave it; absent in states of earlier versions. */
+  /** The root key of the user who gave the key. States of earlier versions lack it. */
   root?: string;
 }
 
@@ -38,7 +38,7 @@ export interface EkStore {
   /** "peer|device" to key id to the time that device got it. */
   sharedTo: Record<string, Record<string, number>>;
   pending: PendingEnvelope[];
-  /** From then on peers get keys in derived form only; 0: not migrated yet. */
+  /** Keys made since then go to peers in derived form only; 0: the first of those is still to be made. */
   v2At: number;
 }
 
@@ -71,15 +71,15 @@ export interface SavedDevice {
   privateState: SavedPrivateState;
 }
 
-/** The last three by room or section and epoch. */
+/** The keys of rooms and sections. All fields but the first file them under room and epoch in one name. */
 export interface SavedRoomKeys {
   /** Room or section to epoch to key in hex. */
   channelKeys: Record<string, Readonly<Record<string, string>>>;
-  /** The identity key that wrapped the key, until it is known to be an issuer's. */
+  /** The identity key that wrapped a key, until its owner is known to be one who may give keys. */
   unprovenKeys?: Record<string, string>;
-  /** Which other user is known to have given the key. */
+  /** The other user who is known to have given the key. */
   keyMakers?: Record<string, string>;
-  /** Which new roots may have the key: those from before this time. */
+  /** Contacts whose root key changed before this time may have the room's key. */
   newRootKeys?: Record<string, number>;
 }
 
@@ -93,6 +93,6 @@ export interface ClientState
   ek: EkStore;
   deviceId: string | null;
   device: SavedDevice | null;
-  /** Of earlier versions. */
+  /** The home address in states of earlier versions. */
   homeBase?: string;
 }
