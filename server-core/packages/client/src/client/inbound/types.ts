@@ -4,13 +4,13 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 
 export interface DecodeOptions {
-  /** Stored history, not the live stream: own sent copies are kept. */
+  /** The envelope comes from the stored history, where copies of the user's own messages count. */
   history?: boolean;
-  /** When the homeserver stored it; absent: now. */
+  /** When the homeserver stored the envelope; absent: now. */
   at?: number | null;
-  /** The device has lost whatever it sent itself at that time. */
+  /** The device was set back to an older state, and has lost what it sent at that time. */
   restored?: boolean;
-  /** No side effects: no key requests, no session changes. */
+  /** Decodes without side effects: no key requests, no changes of sessions. */
   quiet?: boolean;
 }
 
@@ -26,7 +26,7 @@ export interface Inbound {
       roomId?: string | null;
       msgId?: string | null;
     },
-    /** From stored history: what it asked for was done long ago. */
+    /** The envelope comes from the stored history: what it asked for was done long ago. */
     isStored?: boolean,
   ): ClientEvent;
 }

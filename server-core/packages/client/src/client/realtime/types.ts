@@ -8,7 +8,7 @@ export interface LiveSocket {
   readonly open: boolean;
   /** False on plain sockets: no protocol-level ping. */
   readonly pings: boolean;
-  /** What waits to be sent. */
+  /** How many bytes wait to be sent. */
   readonly backlogBytes: number;
   send(data: string | Uint8Array): void;
   ping(): void;
@@ -22,12 +22,12 @@ export interface SocketHandlers {
   open(): void;
   message(data: string | Uint8Array): void;
   pong(): void;
-  /** With the error when there is one to tell. */
+  /** The connection has ended, with an error if there was one. */
   down(error?: Error): void;
 }
 
 export interface SocketOptions {
-  /** False: what travels is sealed already. */
+  /** False where messages are sealed already: they can't be compressed. */
   readonly compress?: boolean;
   /** A longer message ends the connection before it is held in memory. */
   readonly maxMessageBytes?: number;
@@ -51,9 +51,9 @@ export interface RealtimeMembers {
 /** What only areas use: hosts don't see it. */
 export interface LiveLink {
   onEvent?: EventSink;
-  /** The present one. Before the first connect it stands for hosts that only ask. */
+  /** The present connection. Before the first connect, one that does nothing stands for it. */
   connection: Connection;
-  /** From the host's connect until it disconnects, or listens anew: the client's own reconnects leave it. */
+  /** Lasts from the host's connect until the host disconnects or listens anew, through all reconnects of the client itself. */
   visit: Connection;
   /** When the present socket opened, by the clock that only runs forward; unset while none stands. */
   openedAt?: number | undefined;
@@ -61,7 +61,7 @@ export interface LiveLink {
 
   prepareLogin(): Promise<void>;
   reconnectLater(): void;
-  /** After a silence a request was answered: a socket that is still to open may have gone down with the old line. */
+  /** For when a request is answered after a silence: a socket that is still opening may have gone down, and is replaced. */
   lineIsBack(): void;
   startHeartbeat(): void;
   /** Pings at once; a link that doesn't answer within seconds is replaced. */

@@ -1,6 +1,6 @@
 /**
- * What the live link has left to the inbox. The device confirms an item together with all before it, so newer ones don't count until
- * the inbox has brought what is missing.
+ * Remembers what the live link has left to the inbox. The device confirms an item together with all before it, so it confirms no
+ * newer one until the inbox has brought what is missing.
  */
 import { QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
@@ -10,7 +10,7 @@ import type { Delivery } from '../types.ts';
 type Lane = 'feed' | QueueKind;
 
 interface LiveQueue {
-  /** live: all has come over this connection so far. cut: something has not. whole: the inbox has brought all, and the rest comes live. */
+  /** `live`: all items have come live. `cut`: some have not. `whole`: the inbox has brought those, and newer ones come live. */
   state: 'live' | 'cut' | 'whole';
   /** How many items have come live. */
   taken: number;
@@ -22,24 +22,24 @@ export interface GapFields {
 }
 
 export interface InboxGaps {
-  /** Something of the lane is in the inbox only. */
+  /** Notes that something of the lane is in the inbox only. */
   open(lane: Lane): void;
-  /** The same for an item that has just come live. An inbox page that was asked for earlier may lack it. */
+  /** Leaves an item that has just come live to the inbox. An inbox page that was asked for earlier may lack it. */
   leave(lane: Lane): void;
   isOpen(lane: Lane): boolean;
-  /** The inbox has to be read on. */
+  /** Whether the inbox has to be read on. */
   readonly hasAny: boolean;
-  /** For `close`: taken before a page of the inbox is asked for. */
+  /** Gives a mark for `close`. It is taken before a page of the inbox is asked for. */
   mark(): number;
-  /** The inbox has brought all of the lane. Without effect when something was left to it since the mark. */
+  /** Notes that the inbox has brought all of the lane. Without effect when something was left to it since the mark. */
   close(lane: Lane, mark: number): void;
   /** A live item of the queue has come. False when something before it is missing: its id must not be confirmed. */
   takeLive(kind: QueueKind): boolean;
-  /** Frames of the old connection may have been lost. */
+  /** Begins anew with each connection, since frames of the old one may have been lost. */
   reconnect(): void;
 }
 
-/** Homeservers push no more of one queue after a connect, and older ones don't say when there is more. */
+/** The most items of one queue that homeservers push after a connect. Older ones don't say when there are more. */
 const PUSH_MAX = 300;
 
 export function inboxGaps(client: Client): GapFields & { delivery: Pick<Delivery, 'gaps'> } {

@@ -17,7 +17,7 @@ import { EVENTS } from '../records.ts';
 
 const inInbox = (kind: QueueKind): kind is InboxQueueKind => QUEUES[kind].list !== null;
 
-/** The homeserver sends no longer list of one queue; where it cuts a shorter one off, it says so. */
+/** The most items of one queue in a reply. Where the homeserver gives fewer than there are, it says so. */
 const LIST_MAX = 1000;
 
 export interface Queued {
