@@ -121,7 +121,7 @@ class Device {
     this.written.push({ id, body: `текст ${id}`, isOut: false });
   }
 
-  /** In order, and each until it is out. */
+  /** Sends the texts in order, and each again until it is out. */
   async send(): Promise<void> {
     if (this.#isSending) return;
     this.#isSending = true;

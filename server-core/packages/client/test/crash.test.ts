@@ -11,17 +11,17 @@ const BACKLOG = 10_000;
 /** Messages that arrive while the client works on the backlog, and after. */
 const LIVE = 1000;
 const KILLS = 50;
-/** A whole run takes some thousand. */
+/** Far more turns than a whole run takes. */
 const MAX_TURNS = 100_000;
 
 interface Disk {
   state: ClientState;
-  /** In the order in which they were first written. */
+  /** The texts in the order in which the host first wrote them. */
   texts: Set<string>;
 }
 
 test('every message once and in order, and no acknowledgement above what is stored', async (t) => {
-  // One millisecond a turn: with the seed, a run repeats exactly.
+  // The clock moves by a millisecond a turn, so that a run with the same seed repeats exactly.
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
   const seed = Number(process.env.SEED) || randomInt(2 ** 31);
   const random = seededChoice(seed);
@@ -99,7 +99,7 @@ test('every message once and in order, and no acknowledgement above what is stor
     ) {
       assert.ok(turns++ < MAX_TURNS, 'the delivery stands still');
       if (random(4) === 0) write();
-      // The polls, and a host that goes to the background.
+      // Now and then the inbox is polled, or the host goes to the background.
       if (random(20) === 0) void client.delivery.drain();
       if (random(20) === 0) void client.commit({ force: true });
       t.mock.timers.tick(1);

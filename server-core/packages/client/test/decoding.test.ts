@@ -185,7 +185,7 @@ test('what was written for an account without devices opens on each new one, in 
   await office.device(ANNA, { deviceId: null });
   for (const text of ['раз', 'два', 'три']) {
     await boris.send(ANNA, text);
-    // In some months he writes more than a new device skips.
+    // In some months Boris writes more messages than a new device can skip.
     for (let n = 0; n < 999; n++) boris.sessions.get(ANNA)?.encrypt('');
   }
   await eve.send(ANNA, 'я Борис');

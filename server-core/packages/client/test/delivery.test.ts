@@ -30,7 +30,7 @@ function device(t: TestContext) {
     const { from, msgId = '' } = env;
     const text = fieldsOf(env).body ?? opened.get(msgId);
     if (typeof text !== 'string') return { from, msgId, error: 'нет сессии' };
-    // Every client writes the time into its edits.
+    // Every client writes the time of an edit into it.
     return { kind: 'text', from, msgId, text, editedAt: 1 };
   };
   client.link.onEvent = (event) => void events.push(event);
@@ -417,13 +417,13 @@ test('an edit that waits for its key is shown after its message, whichever form 
   const { client, events, opened, message, pass } = device(t);
   const key = { ek: { id: 'k' } };
   message(4, envelope('kept', undefined, key));
-  // By now the saved list has it, and the homeserver repeats the row.
+  // By now the message waits in the saved list, and the homeserver repeats its row.
   await pass(12_000);
   message(4, envelope('kept', undefined, key));
   const edit = (msgId: string, qid: number) =>
     push(client, { type: 'edit', envelope: envelope(msgId, undefined, { ...key, edit: true }), seq: 4, qid });
   edit('kept', 1);
-  // The homeserver was asked for this row before its message was edited.
+  // The old form of this message comes after its edit: the page that holds it was asked for earlier.
   edit('late', 2);
   message(5, envelope('late', 'раз'));
   for (const msgId of ['kept', 'late']) opened.set(msgId, 'правка');
@@ -520,7 +520,7 @@ test('no frame and no queue item moves a position past what is still to come', a
   client._get = async (path) => {
     const from = Number(new URL(path, 'http://x').searchParams.get('since'));
     since.push(path);
-    // The first page is the last that arrives.
+    // Only the first page arrives.
     if (from >= 300) throw new Error('offline');
     return { messages: rows.slice(from, from + 301), convPurges: [{ peer: 'gleb:z.org', seq: 450, qid: 3 }] };
   };
@@ -546,7 +546,7 @@ test('a queue cut off by the homeserver is read to its end before newer ids coun
   push(client, { type: 'receipt', ...receipt(900) });
   await client.commit({ force: true });
   assert.deepEqual(acks, [[0, { receipt: 300 }]]);
-  // The sign-in page of a public network is no empty inbox.
+  // The sign-in page of a public network answers, which must not pass for an empty inbox.
   await pass(400);
   assert.equal(client.delivery.gaps.hasAny, true);
   client._get = async () => ({ messages: [], receipts: [receipt(301), receipt(899), receipt(900)] });
@@ -657,10 +657,10 @@ test('on a homeserver that was set back, the inbox is read from what it knows as
     return feed;
   };
   client.delivery.position.restore({ cursor: 112, ackSeq: 112 });
-  // At once: whatever comes live before the next reading would hide what waits there.
+  // The inbox is read again at once: a live message that came before would hide those that wait there.
   await client.receive();
   await client.receive();
-  // The last messages were deleted, and nothing is confirmed yet.
+  // The homeserver has deleted the last messages, and knows of none that this device has confirmed.
   Object.assign(feed, { head: 70, ack: 0 });
   await client.receive();
   await client.receive();

@@ -192,7 +192,7 @@ test('the periods of thousands of strangers are told once after each start, and 
   client.link.onEvent = (event) => void told.push(event);
   const retention = Array.from({ length: 10_000 }, (_, n) => ({ peer: `u${n}:y.org`, ttl: '1d', at: 1 }));
   client._get = async () => ({ retention });
-  // The saved state knows them.
+  // The saved state has the same periods already.
   client.dmRetention = Object.fromEntries(
     retention.map(({ peer, ttl, at }) => [peer, { ttl, at, owner: null }]),
   );

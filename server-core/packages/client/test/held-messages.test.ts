@@ -42,7 +42,7 @@ test('a time lock opens after years, on both sides', async (t) => {
   const [stub] = office.read(boris);
   assert.ok(stub?.kind === 'text' && stub.tl?.u === unlockAt && stub.text === '' && stub.msgId === msgId);
 
-  // Enough rotations to push every ordinary key out, here and there.
+  // Both clients change their keys so often that only those of held messages are still kept.
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   for (let i = 0; i < 100; i++) {
     t.mock.timers.tick(50 * DAY);
@@ -81,7 +81,7 @@ test('a time lock that cannot be kept shows the peer nothing, and leaves nothing
   }
   assert.equal(asked.at(-1), 'schedule/cancel');
 
-  // Without a network the cancelling waits for one.
+  // The request that cancels the held text waits until there is a network.
   office.intercept = (path) => {
     if (path === 'schedule') return { ok: true };
     throw refused();

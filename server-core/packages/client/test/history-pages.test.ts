@@ -70,7 +70,7 @@ test('a page of one chat shows nothing from another', async () => {
     { envelope: { from: 'carol:x.org', msgId: 'c' }, seq: 7 },
     { envelope: { from: BORIS, msgId: 'r', roomId: '!r:x' }, seq: 6 },
   ];
-  // Without `oldest` it is an older homeserver, or says so.
+  // The page comes from a homeserver of today, and then from an older one, which says nothing of `oldest`.
   for (const page of [{ oldest: true }, {}]) {
     const { client } = reader({ messages: [...others, ...messages], ...page });
     client.inbound.decode = ({ from, msgId = '', roomId = null }) => ({

@@ -164,7 +164,7 @@ test('the copy for one device that failed is repeated, and a refused one is not'
     throw refused(answer);
   };
   assert.equal((await anna.sendTextWithId(BORIS, 'm1', 'раз')).delivered, true);
-  // Whatever said that was not the homeserver.
+  // An empty answer is not the homeserver's, so the copy is sent again. After a 403 it is not.
   answer = {};
   await anna.sendTextWithId(BORIS, 'm2', 'два');
   answer = 403;
@@ -191,7 +191,7 @@ test('a device without the keys of its account sends nothing that nobody could r
   await assert.rejects(anna.sendTextWithId(BORIS, 'm2', 'два'), /Сначала восстановите ключи/);
   assert.equal(office.posted.length, length);
 
-  // The peer's devices could not open what was sealed under the keys that stood in.
+  // With the account's own keys back, the peer can read the next text.
   const own = await office.device(ANNA, { deviceId: 'other' });
   anna.account.importSecret(own.account.exportSecret());
   await anna.send(BORIS, 'три');
@@ -333,7 +333,7 @@ test('after a short failure what waits goes out within seconds, however much it 
   await office.device(BORIS);
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval', 'Date'], now: Date.now() });
   t.mock.method(performance, 'now', () => Date.now());
-  // One moment of a proxy, just after a connect: the next answer to anything brings it through.
+  // A proxy refuses one request just after the connect. It goes through with the next answer to any other.
   await phone.duties.do('requests');
   office.intercept = (_path, { selfsync }) => {
     if (selfsync) throw refused(503);
@@ -356,7 +356,7 @@ test('after a short failure what waits goes out within seconds, however much it 
   await pass(t, 12_000);
   assert.equal(phone.unsent.length, 0);
 
-  // After hours without a network the first answer to anything starts it.
+  // After hours without a network the first answer to any request has the waiting ones sent.
   office.intercept = () => {
     throw refused();
   };

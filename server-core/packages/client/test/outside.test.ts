@@ -29,7 +29,7 @@ test('what has an odd name or a malformed member is refused as a whole', () => {
     ...[`${ALICE}|x`, '|revoked', ROOM, 'a:b:c', [ALICE], 'a,b:c', '\u202ea:b', 'a\u200b:b', 'a\ud83d:b'].map(
       (from) => isRow({ from }),
     ),
-    // A Cyrillic letter, and a sign that nobody sees.
+    // These names hold a Cyrillic letter, and a sign that nobody sees.
     ...['\u0430lice:one.test', 'alice\ufe0f:one.test'].map((from) => isRow({ from })),
     ...[`${ROOM}/s`, `${ROOM}~t`, ALICE, [ROOM]].map((roomId) => isRow({ roomId })),
     isRow({ fromDevice: ['x'] }),

@@ -233,7 +233,7 @@ test('a silent link gets a ping and is dropped seconds later; one without pings 
     };
     client.link.startHeartbeat();
     if (answers) client.link.handleFrame('{"type":"pong"}');
-    // A request without an answer had the link asked shortly before the next beat.
+    // A request got no answer, so the link is pinged shortly before the next beat.
     t.mock.timers.tick(10_000);
     client.link.doubt();
     client.link.connection.heardAt = performance.now();
@@ -262,7 +262,7 @@ test('a link that dies is noticed as soon as the first one, however many have di
     };
     client.ws = { open: true, pings: true, backlogBytes: 0, send() {}, ping() {}, terminate, discard() {} };
     client.link.startHeartbeat();
-    // The homeserver's own pings come for a while.
+    // For a while the homeserver's own pings arrive.
     for (let pings = 0; pings < 3; pings++) {
       t.mock.timers.tick(30_000);
       client.link.connection.heardAt = performance.now();

@@ -22,7 +22,7 @@ test('one account-wide copy serves devices with epoch keys, others get their own
     together.map(({ toDevice, ek }) => [toDevice, Boolean(ek)]),
     [[undefined, true]],
   );
-  // The inbox looks up the senders of keys in the same way.
+  // Each device learns the sender's keys before it reads, as it would from the inbox.
   for (const device of [phone, laptop]) await device.deviceList(ANNA);
   const old = await office.device(BORIS, { deviceId: 'old', caps: [] });
   for (const device of [phone, laptop]) assert.deepEqual(office.texts(device), ['всем сразу']);
@@ -372,7 +372,7 @@ test('an answer stands below its question, also when the clock of its writer is 
     [boris, anna],
     [boris, anna],
   ] as const) {
-    // As a host does for each message that it draws.
+    // Hosts ask for the time with each message that they draw.
     for (let looks = 0; looks < 100_000; looks++) from.nowMs();
     await from.send(to.userId, 'да');
     times.push(Number(office.read(to).find(({ kind }) => kind === 'text')?.sts));
