@@ -1,8 +1,8 @@
-/** The tones that a caller hears while a call is set up: one sine, three cadences. */
+/** Tones that a caller hears while a call is set up: one pitch in three rhythms. */
 
 export const TONE_FREQ = 425;
 
-/** Milliseconds of sound and of silence, in this order, for as long as the status holds. */
+/** Milliseconds of sound and of silence. The app repeats both until the call's status changes. */
 export const CALL_TONES = {
   ringback: { on: 1000, off: 4000 },
   busy: { on: 350, off: 350 },
@@ -19,5 +19,5 @@ const TONES: ReadonlyMap<string, CallTone> = new Map<string, CallTone>([
   ),
 ]);
 
-/** Null: silence. */
+/** The tone for a call's status; null: none is played. */
 export const toneFor = (status: unknown): CallTone | null => TONES.get(String(status ?? '')) ?? null;

@@ -1,10 +1,10 @@
-/** One queue of requests for each chat, and the memory of deleted messages, so that they never come back. */
+/** Runs the requests about a chat one by one, and remembers deleted messages, so that a page that comes late shows none of them. */
 import { keepNewest } from './util/newest.ts';
 
 export const TOMB_TTL_MS = 30 * 24 * 3600 * 1000;
 export const TOMB_MAX = 5000;
 
-/** In the place of a history page that was asked for before a deletion: load it again. */
+/** Stands for a history page that may show deleted messages, as it was asked for before their deletion. The host loads it again. */
 export interface StalePage {
   readonly stale: true;
 }
@@ -16,12 +16,12 @@ interface Options {
 }
 
 interface Chat {
-  /** Ends with the task queued last. */
+  /** Resolves when the last task of the queue has ended. */
   tail: Promise<unknown>;
   deletions: number;
-  /** Raised when a deletion is requested, not when it runs. */
+  /** Grows with each deletion that is asked for, not when it runs. A history page that was loaded meanwhile is stale. */
   generation: number;
-  /** By message id, in the order of their coming. */
+  /** Ids of deleted messages with the time of their deletion. The first noted are dropped first. */
   readonly tombstones: Map<string, number>;
 }
 
@@ -51,7 +51,7 @@ export class ChatQueue {
     return queue;
   }
 
-  /** Runs a task after those asked for earlier in the same chat. */
+  /** Runs a task once all earlier tasks of the chat have ended. */
   run<T>(chatId: unknown, kind: 'history', task: () => T | Promise<T>): Promise<T | StalePage>;
   run<T>(chatId: unknown, kind: 'delete' | 'read' | (string & {}), task: () => T | Promise<T>): Promise<T>;
   run<T>(chatId: unknown, kind: string, task: () => T | Promise<T>): Promise<T | StalePage> {
@@ -62,7 +62,7 @@ export class ChatQueue {
     return result;
   }
 
-  /** True from the request of a deletion to its end. */
+  /** True while a deletion in the chat waits or runs. */
   deleting(chatId: unknown): boolean {
     return (this.chats.get(asText(chatId))?.deletions ?? 0) > 0;
   }

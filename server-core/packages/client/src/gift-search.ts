@@ -1,10 +1,10 @@
 /** Finds gifts by name, in Russian and English, whatever form the word is in. */
 
-/** The longest that fits is cut off. */
+/** Endings of Russian and English words. The longest one that a word has is cut off. */
 const ENDINGS = (
   'иями ями ами ого его ому ему ой ей ом ем ах ях ов ев ам ям ую юю ая яя ые ие ый ий ' + 'а я у ю ы и е о s'
 ).split(' ');
-/** Shorter words stay whole. */
+/** Words with fewer letters keep their ending. */
 const MIN_WORD = 4;
 
 interface NamedGift {
@@ -29,7 +29,7 @@ export const giftQueryStems = (query: unknown): string[] =>
     .map(stemOf)
     .filter(Boolean);
 
-/** Every gift fits a query without words. */
+/** A query without words finds all gifts. */
 export function giftMatches(gift: NamedGift, query: unknown): boolean {
   const names = [gift.name, gift.nameEn, gift.emoji].map(normal).join(' ');
   return giftQueryStems(query).every((stem) => names.includes(stem));

@@ -1,4 +1,4 @@
-/** What host apps and the bot API use of the client library. */
+/** The client library, as host apps and the bot API import it. */
 
 export { ERROR_CODES, type ErrorCode } from '@tarvesk/basics';
 export { bytesToB64 } from '@tarvesk/crypto/base64';

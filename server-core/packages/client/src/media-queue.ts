@@ -1,7 +1,9 @@
-/** Orders downloads so that what the user looks at now comes first; a key is never downloaded twice at once. */
+/** Orders downloads: what the user looks at now comes first, and nothing is downloaded twice at once. */
 import { cancelledError } from './media-pump.ts';
 
-/** 2: an open player or viewer. 1: visible on screen. 0: background. -1: background that waited, set by the queue. */
+/**
+ * How urgent a download is. 2: for an open player or viewer. 1: visible on screen. 0: background. -1: background that has waited.
+ */
 export type DownloadTier = -1 | 0 | 1 | 2;
 
 export interface MediaQueueOptions {
@@ -21,7 +23,7 @@ export class MediaQueue {
   private readonly concurrency: number;
   private readonly demoteMs: number;
   private readonly now: () => number;
-  /** From the highest tier to the lowest, within a tier the newest first; a raised item keeps its place. */
+  /** Waiting downloads. Those of one tier start in this order: mostly the newest first. */
   private pending: Job[] = [];
   private readonly active = new Map<string, Job>();
   private demotedAt: number;
@@ -37,7 +39,7 @@ export class MediaQueue {
     return this.pending.length + this.active.size;
   }
 
-  /** Whoever asks for a key that is waiting or running gets that download's result. */
+  /** When a download with this key waits or runs, its result counts for this call, too. */
   enqueue<T>(key: string, prio: DownloadTier, download: () => T | Promise<T>): Promise<T> {
     const waiting = this.find(key);
     if (waiting) waiting.prio = prio > waiting.prio ? prio : waiting.prio;
@@ -51,7 +53,7 @@ export class MediaQueue {
     return job.result.promise as Promise<T>;
   }
 
-  /** Takes back a download that has not started. */
+  /** Cancels a download. False when it has started, or when there is none. */
   cancel(key: string): boolean {
     const job = this.take(key);
     job?.result.reject(cancelledError());

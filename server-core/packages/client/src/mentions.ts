@@ -1,16 +1,16 @@
-/** Who a room message addresses: finding, offering, inserting and showing mentions. */
+/** Mentions of users in room messages: finds, offers, inserts and shows them. */
 export const MAX_MENTIONS = 50;
-/** Stands for everyone in the room; it is no user id. */
+/** Stands for everyone in the room in a list of mentioned users. */
 export const ALL_REF = '*';
 
 export interface MemberIndex {
-  /** Lower-cased local part to the members who bear it, in member order. */
+  /** Members by the part of their id before the colon, in lower case. */
   readonly byLocal: ReadonlyMap<string, readonly string[]>;
   readonly ids: ReadonlySet<string>;
 }
 
 export interface MentionToken {
-  /** What follows the "@". */
+  /** The text after the "@". */
   readonly token: string;
   readonly start: number;
   readonly end: number;
@@ -25,7 +25,7 @@ export interface MentionQuery {
 export interface MentionCandidate {
   readonly id: string;
   readonly local: string;
-  /** The display name where it says more than the local part, else empty. */
+  /** The member's display name; empty when it is the same as `local`. */
   readonly name: string;
   readonly rank: number;
   readonly token?: string;
@@ -33,10 +33,10 @@ export interface MentionCandidate {
 }
 
 interface CandidateOptions {
-  /** The own id, which is not offered. */
+  /** The user's own id: he is not offered himself. */
   readonly me?: string;
   readonly limit?: number;
-  /** The label of the row for everyone; without it there is no such row. */
+  /** The label of the row that mentions everyone. Without a label there is no such row. */
   readonly allLabel?: string;
 }
 
@@ -46,7 +46,7 @@ export type MentionPiece =
 
 const ALL_WORDS = ['все', 'всем', 'всех', 'all', 'here', 'everyone', 'channel'];
 const USER_ID = /^[^\s@]+:[^\s@:]+$/;
-/** After a letter, a digit or another "@" it is an e-mail address or noise. */
+/** An "@" after a letter or digit belongs to an e-mail address, and begins no mention. */
 const SIGN = '(?<![\\p{L}\\p{N}_@])@';
 const TOKEN = new RegExp(`${SIGN}([\\p{L}\\p{N}_.-]{1,64}(?::[\\p{L}\\p{N}.-]{1,128})?)`, 'gu');
 const TYPED = new RegExp(`${SIGN}([\\p{L}\\p{N}_.-]{0,64}(?::[\\p{L}\\p{N}.-]{0,128})?)$`, 'u');
@@ -58,7 +58,7 @@ export const localOf = (userId: string): string => userId.split(':', 1)[0] ?? ''
 
 export const isAllToken = (token: string): boolean => ALL_WORDS.includes(localOf(token.toLowerCase()));
 
-/** The usable entries of a mention list, at most 50; null when there are none. */
+/** The valid entries of a list of mentioned users, at most 50; null when there are none. */
 export function mentionsRef(list: unknown): string[] | null {
   if (!Array.isArray(list)) return null;
   const mentions = new Set<string>();
@@ -82,13 +82,13 @@ export function memberIndex(members: readonly string[]): MemberIndex {
   return { byLocal, ids };
 }
 
-/** The members with this local part. An index that was saved as plain data has lost its map: then nobody. */
+/** Members with the same short name. None when the host has saved the index as JSON, which loses its maps. */
 function namesakesOf(userId: string, index: MemberIndex): readonly string[] {
   const whole = index?.byLocal instanceof Map && index.ids instanceof Set;
   return (whole && index.byLocal.get(localOf(userId).toLowerCase())) || [];
 }
 
-/** What to write for a member: the short name, or the full id where several members bear it. */
+/** The text that mentions a member: the short name, or the full id when several members share that name. */
 export function mentionText(userId: string, index: MemberIndex): string {
   if (userId === ALL_REF) return '@все';
   return `@${namesakesOf(userId, index).length > 1 ? userId : localOf(userId)}`;
@@ -108,7 +108,7 @@ export function resolveToken(token: string, index: MemberIndex): string | null {
   return namesakes.find((id) => id.toLowerCase() === wanted) ?? null;
 }
 
-/** The mention list to send with a text; null when it mentions nobody. */
+/** The list of mentioned users to send with a text; null when it mentions nobody. */
 export function resolveMentions(text: string, index: MemberIndex): string[] | null {
   const resolved = mentionTokens(text).map(({ token }) =>
     isAllToken(token) ? ALL_REF : resolveToken(token, index),
@@ -116,7 +116,7 @@ export function resolveMentions(text: string, index: MemberIndex): string[] | nu
   return mentionsRef(resolved);
 }
 
-/** The mention being typed at the caret. */
+/** The mention that the user is typing at the caret, or null. */
 export function mentionQuery(text: string, caret: number = text.length): MentionQuery | null {
   const end = Math.max(0, Math.min(caret, text.length));
   const typed = TYPED.exec(text.slice(0, end));
@@ -153,7 +153,7 @@ export function mentionCandidates(
   return rows.sort(byPlace).slice(0, limit);
 }
 
-/** Puts the chosen mention in the place of what was typed. */
+/** Replaces the beginning of a mention that the user has typed by the chosen one. */
 export function insertMention(
   text: string,
   query: MentionQuery,
@@ -178,7 +178,7 @@ export function mentionsMe(
   );
 }
 
-/** Ids that a message names itself, by their full and their short name; the first of equal names counts. */
+/** The users in a message's own list of mentions, by their full id and by their short name. */
 function namedIn(mentions: unknown): ReadonlyMap<string, string> {
   const named = new Map<string, string>();
   for (const id of Array.isArray(mentions) ? mentions.map(asText) : []) {
@@ -188,7 +188,7 @@ function namedIn(mentions: unknown): ReadonlyMap<string, string> {
   return named;
 }
 
-/** Cuts a text into plain and highlighted pieces. */
+/** Cuts a text into plain pieces and mentions. */
 export function splitMentions(text: string, index: MemberIndex, mentions?: unknown): MentionPiece[] {
   const named = namedIn(mentions);
   const pieces: MentionPiece[] = [];

@@ -1,4 +1,4 @@
-/** Auto-delete periods as a user sees them. A key that is not understood keeps messages for ever. */
+/** Auto-delete periods in words and in milliseconds. An unknown period keeps messages for ever. */
 import { customRetention, RETENTIONS, type RetentionUnit } from '@tarvesk/wire';
 import { type PluralForms, pluralRu } from './text/plural-ru.ts';
 
@@ -11,7 +11,7 @@ export interface ParsedRetention {
 type Key = string | null | undefined;
 
 interface Labels {
-  /** Follows "через". */
+  /** The form that stands after "через". */
   readonly ru: string;
   readonly short: string;
   readonly en: string;
@@ -61,7 +61,7 @@ export function makeCustomRetention(n: unknown, unit: string): string | null {
   return parseCustomRetention(key) && key;
 }
 
-/** A named key has a label of its own, a custom one is put into words, anything else is shown as it is. */
+/** Named periods have a label of their own, custom ones are put into words, and unknown ones are shown as they are. */
 function labelOf(key: Key, kind: keyof Labels, unitWord: (words: UnitWords, n: number) => string): string {
   const named = NAMED.get(key ?? '');
   if (named) return named[kind];

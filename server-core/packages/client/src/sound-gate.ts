@@ -1,6 +1,6 @@
-/** Decides which of many incoming messages make a sound: one ladder of quiet periods for all chats. */
+/** Decides which incoming messages make a sound: the longer they come in a row, the longer the pauses between two sounds. */
 export const SOUND_STEPS: readonly number[] = [15_000, 30_000, 60_000, 120_000];
-/** After a longer silence the ladder starts again. */
+/** After so long without a message the quiet periods are short again. */
 export const SOUND_RESET_MS = 120_000;
 
 export interface SoundGateState {
@@ -10,7 +10,7 @@ export interface SoundGateState {
 }
 
 export interface SoundGate {
-  /** Asked for each message that should ring; a mention of the user forces the sound. */
+  /** The host asks this for each message that may ring. `force`: the message mentions the user, and always rings. */
   shouldRing(options?: { readonly force?: boolean }): boolean;
   state(): SoundGateState;
   reset(): void;
@@ -33,7 +33,7 @@ export function createSoundGate({
 
   function shouldRing({ force = false }: { readonly force?: boolean } = {}): boolean {
     const at = now();
-    // A clock that was put back would leave the device silent until the old time comes again.
+    // A clock that was put back begins a new row of messages, else the device would stay silent until the old time comes again.
     const rested = state.lastMsgAt !== 0 && Math.abs(at - state.lastMsgAt) > resetMs;
     const { step, quietUntil } = rested ? AT_REST : state;
     const rings = force || at >= quietUntil;

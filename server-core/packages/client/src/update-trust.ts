@@ -1,5 +1,5 @@
 /**
- * Which signed update documents a host may believe. For each release manifest, in this order:
+ * Tells which signed update documents a host may believe. For each release manifest, in this order:
  *
  * ```js
  * const keys = effectiveKeys(builtInKeys, storedKeysInfo);
@@ -19,11 +19,11 @@ import { isFields, listOf } from '@tarvesk/wire';
 export { canonicalDoc, signDoc, verifyDoc } from '@tarvesk/crypto/signed-document';
 export { cmpVersion, isExpired, type ReleaseManifest, verifyManifest } from '@tarvesk/network/releases';
 
-/** The verdict on a keys manifest: a list of release keys that a root key has signed. */
+/** The result of checking a keys manifest, which is a list of release keys that a root key has signed. */
 export type KeysInfo =
   | {
       readonly ok: true;
-      /** Issued at, Unix seconds. */
+      /** When the manifest was issued, Unix seconds. */
       readonly at: number;
       readonly active: readonly string[];
       readonly revoked: readonly string[];
@@ -32,19 +32,19 @@ export type KeysInfo =
 
 type Keys = string | readonly string[];
 
-/** A document from further ahead betrays a forged clock. */
+/** A keys manifest from further in the future is refused: it would make all later ones look old. */
 const AHEAD_SECONDS = 86_400;
 const PUBLIC_KEY = /^[0-9a-f]{64}$/i;
 
-/** Whether a manifest of this version may follow the highest that was seen: mirrors lag, but don't go back. */
+/** Whether a release may follow the highest version that was seen. An older one could bring back faults that were mended. */
 export const rollbackOk = (version: unknown, high?: string | null): boolean =>
   !high || cmpVersion(version, high) >= 0;
 
-/** The new mark after a valid manifest. */
+/** The highest version that was seen, after a valid manifest of this one. */
 export const bumpHigh = (version: unknown, high?: string | null): string =>
   !high || cmpVersion(version, high) > 0 ? String(version) : high;
 
-/** `now` in Unix seconds. Never fails. */
+/** Checks a keys manifest. `now` is in Unix seconds. Never fails. */
 export function verifyKeysManifest(doc: unknown, rootKeys: Keys, now = Date.now() / 1000): KeysInfo {
   if (!isFields(doc) || doc.kind !== 'keys' || !Array.isArray(doc.keys)) return { ok: false };
   if (!verifyDoc(doc, rootKeys)) return { ok: false };

@@ -23,7 +23,7 @@ export const promoLink = (code: unknown, ru = false): string =>
 
 export const promoDeepLink = (code: unknown): string => DEEP_LINK + encodeURIComponent(normPromo(code));
 
-/** Only the whole host: other sites may begin with the same letters. */
+/** Whether the link leads to the VPN's own site. The whole host name counts, as others may begin with the same letters. */
 function isOurs(url: string): boolean {
   if (url.toLowerCase().startsWith(SCHEME)) return true;
   const host = /^https?:\/\/([^:/?#]*)(?::\d*)?(?=[/?#]|$)/i.exec(url)?.[1]?.toLowerCase();
@@ -31,7 +31,7 @@ function isOurs(url: string): boolean {
   return site !== undefined && [site, `www.${site}`, `ru.${site}`].includes(host ?? '');
 }
 
-/** Null: the link carries no code of ours. */
+/** The referral code in a link; null when it has none. */
 export function promoFromUrl(url: unknown): string | null {
   const link = String(url ?? '').trim();
   if (!isOurs(link)) return null;

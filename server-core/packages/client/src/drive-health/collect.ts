@@ -1,20 +1,20 @@
-/** Asks the drive's nodes how they are. One that is silent keeps what it said last, marked as old. */
+/** Asks the nodes of the distributed drive how they are. For a silent node its last answer stands, marked as stale. */
 import { maskAddr } from '@tarvesk/network';
 import { type Fields, isFields } from '@tarvesk/wire';
 import { readJson } from '../client/net/body.ts';
 import { timeoutSignal } from '../util/timeout-signal.ts';
 
 export interface NodeHealthRecord {
-  /** The address that was asked; homeservers don't pass it on. */
+  /** The address that was asked. Homeservers don't show it to their users. */
   readonly url?: string;
   readonly addr: string;
   readonly up: boolean;
-  /** The node's own document; its last one when the node is silent. */
+  /** The node's answer, or its last one while the node is silent. */
   readonly data: Fields | null;
-  /** Empty, "old" for a node that tells nothing, "http …", "bad", "timeout" or "down". */
+  /** Empty after an answer. Else "old" (the node's version has no health page), "http …", "bad", "timeout" or "down". */
   readonly err: string;
   readonly at: number;
-  /** 0: never. */
+  /** When the node answered last, ms; 0: never. */
   readonly lastOk: number;
   readonly firstSeen: number;
   readonly stale?: true;
@@ -23,14 +23,14 @@ export interface NodeHealthRecord {
 export interface CollectOptions {
   readonly fetchImpl?: (url: string, options?: RequestInit) => Promise<Response>;
   readonly timeoutMs?: number;
-  /** The result before this one. */
+  /** The result of the last call, for the nodes that are silent now. */
   readonly prev?: ReadonlyMap<string, NodeHealthRecord>;
 }
 
-/** It lists the node's drives. */
+/** A node's answer lists all its drives. */
 const MAX_DOCUMENT = 4 * 1024 * 1024;
 
-/** Storage programs know their node by the address of its WebSocket. */
+/** The web address of a node. Storage programs know their node by that of its WebSocket. */
 const baseOf = (address: unknown): string =>
   String(address ?? '')
     .trim()

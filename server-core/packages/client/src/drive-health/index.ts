@@ -1,4 +1,4 @@
-/** The state of the distributed drive as clients, homeservers and storage programs show it. Loads nothing of a client. */
+/** The state of the distributed drive, as clients, homeservers and storage programs show it. Works without a client object. */
 export { maskAddr, ownerHash } from '@tarvesk/network';
 export { cmpVer } from '../text/versions.ts';
 export { type CollectOptions, collectDriveHealth, type NodeHealthRecord } from './collect.ts';

@@ -1,4 +1,4 @@
-/** One picture of the whole drive out of what its nodes say. Their documents are outside values: nothing in them is sure. */
+/** Sums up what the nodes of the distributed drive answer. Any field of an answer may be missing or of a wrong type. */
 import { HOUR_MS } from '@tarvesk/basics';
 import { maskAddr } from '@tarvesk/network';
 import { type Fields, fieldsOf, isFields, listOf, numberOr, textOr } from '@tarvesk/wire';
@@ -22,10 +22,10 @@ export interface HealthIssue {
     | 'old-nodes';
   readonly n: number;
   readonly addr?: string;
-  /** When the node was last heard, ms. */
+  /** When the node answered last, ms. */
   readonly since?: number;
   readonly names?: readonly string[];
-  /** Minutes for which a missing drive is waited for. */
+  /** So many minutes the network waits for a missing drive, before it copies the chunks anew. */
   readonly min?: number;
 }
 
@@ -33,14 +33,14 @@ const CHUNKS = ['total', 'clean', 'waiting', 'degraded', 'recovering', 'lost'] a
 const SUMS = ['queue', 'bytesPerSec', 'doneTotal', 'done24h', 'bytesTotal', 'inFlight'] as const;
 const MAXIMA = ['parallel', 'perDrive'] as const;
 
-/** The other fields of a drive are its node's. */
+/** A drive. Fields that are not listed here stand as the drive's node tells them. */
 export interface DriveRow extends Fields {
   readonly id: string;
   readonly addr: string;
   readonly version: string;
   readonly sharing: boolean;
   readonly maint: boolean;
-  /** Connected, to a node that answers. */
+  /** The drive is connected, and its node answers. */
   readonly up: boolean;
   readonly node: string;
   readonly mine: boolean;
@@ -51,7 +51,7 @@ export interface NodeRow {
   readonly addr: string;
   readonly up: boolean;
   readonly stale: boolean;
-  /** It tells nothing about its health. */
+  /** The node's version has no health page. */
   readonly old: boolean;
   readonly version: string;
   readonly nodeId: string;
@@ -63,15 +63,15 @@ export interface NodeRow {
 export interface DriveHealthSummary {
   readonly level: 'ok' | 'warn' | 'err';
   readonly issues: readonly HealthIssue[];
-  /** Copies of each chunk. */
+  /** The number of copies that each chunk should have. */
   readonly rf: number;
   readonly graceMin: number;
-  /** `stale`: of nodes that don't answer. */
+  /** Numbers of chunks by their state. `stale`: their node doesn't answer. */
   readonly chunks: Readonly<Record<(typeof CHUNKS)[number] | 'stale', number>>;
   readonly recovery: Readonly<Record<(typeof SUMS)[number] | (typeof MAXIMA)[number] | 'etaSec', number>> & {
     readonly active: boolean;
   };
-  /** Drives; "in" are those that take chunks. */
+  /** Numbers of drives. "up" are connected, "In" take new chunks. */
   readonly table: Readonly<Record<'upIn' | 'upOut' | 'downIn' | 'downOut', number>>;
   readonly drives: readonly DriveRow[];
   readonly nodes: readonly NodeRow[];
@@ -81,12 +81,12 @@ export interface DriveHealthSummary {
 }
 
 export interface SummaryOptions {
-  /** Which drives are the user's: by `ownerHash` of the account, or by id. */
+  /** The user's own drives, by `ownerHash` of his account or by id. */
   readonly mine?: { readonly ohs?: readonly string[]; readonly driveIds?: readonly string[] };
   readonly now?: number;
-  /** What was silent for so long is no longer shown. */
+  /** Nodes and drives that were silent for longer are no longer shown. */
   readonly pruneMs?: number;
-  /** Kept by the caller from one summary to the next. */
+  /** When each drive was seen. The caller keeps this map from one summary to the next. */
   readonly seen?: Map<string, { firstSeen: number; lastUp: number }> | null;
 }
 
@@ -95,11 +95,11 @@ const count = (value: unknown): number => numberOr(value, 0);
 const addrOf = ({ addr, url }: NodeHealthRecord): string => addr || maskAddr(url);
 const isLocal = (record: NodeHealthRecord): boolean => /^localhost/i.test(addrOf(record));
 
-/** A node may be known under several addresses: the living one counts, and the local one before others. */
+/** Keeps one record for each node, which may have several addresses: one that answers comes first, then the local one. */
 function onePerNode(records: Iterable<NodeHealthRecord>): Iterable<NodeHealthRecord> {
   const kept = new Map<unknown, NodeHealthRecord>();
   for (const record of records) {
-    // Homeservers list a node beside them on suspicion.
+    // Homeservers always ask on their own machine, also where no node runs.
     if (!record.up && !record.data && isLocal(record)) continue;
     const key = record.data?.nodeId || record;
     const before = kept.get(key);
@@ -140,7 +140,7 @@ export function summarizeDriveHealth(
       const times = seen.get(id) ?? { firstSeen: now, lastUp: 0 };
       seen.set(id, up ? { ...times, lastUp: now } : times);
     }
-    // A silent node's last word doesn't count against a living one's.
+    // A drive may have moved away from a node that is silent now.
     if (byId.get(id)?.up && !up) return;
     byId.set(id, {
       ...drive,

@@ -1,4 +1,4 @@
-/** The picture of the drive in words, Russian and English. */
+/** The state of the distributed drive in words, Russian and English. */
 import { type PluralForms, pluralRu } from '../text/plural-ru.ts';
 import type { DriveHealthSummary, HealthIssue } from './summary.ts';
 
@@ -70,7 +70,7 @@ export const STATE_TEXT = {
   },
 } as const;
 
-/** Captions of a panel, which puts numbers in the place of {rf} and {n}. */
+/** Captions for the host's panel, which replaces {rf} and {n} by numbers. */
 const PANEL_TEXT = {
   ru: {
     title: 'Здоровье сети',

@@ -1,11 +1,11 @@
-/** The document as the text of a DNS record. */
+/** Writes the document with the network's addresses as the text of a DNS record, and reads it there. */
 import { b64uToBytes, bytesToB64u } from '@tarvesk/crypto/base64';
 import { utf8 } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, parseJson, textOr } from '@tarvesk/wire';
 
 export { b64uToBytes, bytesToB64u };
 
-/** What one string of a record holds. */
+/** A DNS record holds its text in strings of no more characters than this. */
 const MAX_PIECE = 255;
 const TXT = 16;
 
@@ -14,7 +14,7 @@ export function encodeTxt(doc: object): { text: string; parts: string[] } {
   return { text, parts: text.match(new RegExp(`.{1,${MAX_PIECE}}`, 'g')) ?? [] };
 }
 
-/** Null for whatever is no document. */
+/** Reads the document from the text of a DNS record; null when that holds none. */
 export function decodeTxt(text: unknown): Fields | null {
   try {
     const bytes = b64uToBytes(textOr(text, '').replace(/\s+/g, ''));
@@ -25,7 +25,7 @@ export function decodeTxt(text: unknown): Fields | null {
   }
 }
 
-/** The first document among the answers of a resolver. */
+/** The first document in the answer of a DNS resolver. */
 export function parseDohTxt(answer: unknown): Fields | null {
   for (const record of listOf(isFields(answer) && answer.Answer)) {
     if (!isFields(record) || (record.type !== TXT && record.type !== 'TXT')) continue;

@@ -1,13 +1,13 @@
-/** The signed document that names the network's services anew, and whether it counts. */
+/** The signed document with new addresses of the network's services: whether it is valid, and what it changes. */
 import { verifyDoc } from '@tarvesk/crypto/signed-document';
 import { type Fields, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 export interface BootstrapDoc {
   readonly kind: 'bootstrap';
   readonly v: 1;
-  /** Issued at, Unix seconds. */
+  /** When the document was issued, Unix seconds. */
   readonly at: number;
-  /** Valid until, Unix seconds. */
+  /** Until when the document is valid, Unix seconds. */
   readonly exp: number;
   readonly update?: Partial<UpdateBases>;
   readonly bank?: Partial<BankBases>;
@@ -16,14 +16,14 @@ export interface BootstrapDoc {
   readonly sig: string;
 }
 
-/** Where releases come from. */
+/** Addresses from which programs fetch their new releases. */
 export interface UpdateBases {
   main: string;
   ru: string;
   world: string;
 }
 
-/** The wallet service, and a way to it through a proxy. */
+/** The address of the wallet service, and that of a proxy for it. */
 export interface BankBases {
   direct: string;
   ru: string;
@@ -33,14 +33,13 @@ export type BootstrapCheck =
   | { readonly ok: true }
   | { readonly ok: false; readonly why: 'shape' | 'sig' | 'expired' | 'future' | 'older' };
 
-/** How far a document may be ahead of the clock. */
+/** A document may be issued so far in the future, as the device's clock may be slow. */
 const AHEAD_SECONDS = 86_400;
 
-/** Names what `verifyBootstrap` has found to be there. */
 export const isBootstrap = (doc: unknown): doc is BootstrapDoc =>
   isFields(doc) && doc.kind === 'bootstrap' && typeof doc.at === 'number' && typeof doc.exp === 'number';
 
-/** `now` and `prevAt`, the time of issue of the last document that was accepted, in Unix seconds. */
+/** `now` and `prevAt` are Unix seconds. `prevAt`: when the last accepted document was issued. An older one is refused. */
 export function verifyBootstrap(
   doc: unknown,
   pubs: string | readonly string[],
@@ -53,7 +52,7 @@ export function verifyBootstrap(
   return prevAt && doc.at < prevAt ? { ok: false, why: 'older' } : { ok: true };
 }
 
-/** A document never leads to an unprotected connection. */
+/** The document can't name an address without encryption. */
 const isHttps = (value: unknown): value is string =>
   typeof value === 'string' && /^https:\/\/[^\s/]+(\/\S*)?$/.test(value);
 
@@ -66,13 +65,13 @@ function applyTo(table: Fields | undefined, changes: unknown, keys: readonly str
 }
 
 export interface BootstrapTargets {
-  /** Both tables are changed in place, for whoever reads them. */
+  /** The host's tables of addresses. They are changed in place, so that all parts of the program use the new ones. */
   readonly updateBases?: UpdateBases;
   readonly bankBases?: BankBases;
   readonly setMirrors?: (mirrors: string[]) => unknown;
 }
 
-/** Returns the names of what has changed. */
+/** Puts the document's addresses into use, and returns the names of those that have changed. */
 export function applyBootstrap(doc: BootstrapDoc, targets: BootstrapTargets): string[] {
   const { updateBases, bankBases, setMirrors } = targets;
   const mirrors = listOf(doc.mirrors).filter(isHttps);

@@ -1,4 +1,4 @@
-/** Looks for the document in several places at once: some may be blocked, and the slow ones must not hold up the others. */
+/** Looks for the document with new addresses in several places at once, as some may be blocked or slow. */
 import { BOOTSTRAP_DNS_NAME, DOH_RESOLVERS } from '../client/build.ts';
 import { readJson } from '../client/net/body.ts';
 import { withoutSlashes } from '../util/addresses.ts';
@@ -14,7 +14,7 @@ export interface BootstrapSource {
 
 export interface FoundBootstrap {
   readonly doc: BootstrapDoc;
-  /** The address that it came from. */
+  /** The address from which the document came. */
   readonly source: string;
   /** Seconds by which the source's clock is ahead of the device's. */
   readonly skew: number | null;
@@ -23,9 +23,9 @@ export interface FoundBootstrap {
 export interface BootstrapSearch {
   readonly fetch?: (url: string, options: RequestInit) => Promise<Response>;
   readonly sources: readonly BootstrapSource[];
-  /** The maintainers' keys, hex. */
+  /** The public keys of the network's maintainers, in hex. One of them has signed the document. */
   readonly pubs: string | readonly string[];
-  /** The time of issue of the last accepted document: an older one is a replay. */
+  /** When the last accepted document was issued, Unix seconds. An older one is refused. */
   readonly prevAt?: number;
   readonly staggerMs?: number;
   readonly timeoutMs?: number;
@@ -37,10 +37,10 @@ const ACCEPT = {
   https: { 'cache-control': 'no-cache' },
 } as const;
 const MAX_BYTES = 65_536;
-/** Smaller differences are the network's delay. */
+/** Clocks that differ by fewer seconds count as equal, since an answer takes some time. */
 const MIN_SKEW = 60;
 
-/** Resolvers first: they don't depend on the network's own domains. */
+/** DNS resolvers come first: they still answer when the network's own domains are blocked. */
 export const bootstrapSources = (
   bases: readonly string[] = [],
   name: string = BOOTSTRAP_DNS_NAME,
@@ -64,7 +64,7 @@ async function ask({ kind, url }: BootstrapSource, search: BootstrapSearch): Pro
   const answer = await readJson(response, timeoutMs, MAX_BYTES);
   const doc = kind === 'doh' ? parseDohTxt(answer) : answer;
   const skew = clockSkew(response.headers.get('date'), now());
-  // A device whose clock is wrong would refuse every document.
+  // A device whose clock is wrong would refuse every document, so the clock of the source counts.
   const correction = skew !== null && Math.abs(skew) > MIN_SKEW ? skew : 0;
   const { ok } = verifyBootstrap(doc, pubs, { now: now() / 1000 + correction, prevAt });
   return ok && isBootstrap(doc) ? { doc, source: url, skew } : null;

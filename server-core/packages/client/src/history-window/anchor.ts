@@ -1,9 +1,9 @@
-/** Keeps what the user sees in its place while older pages come in above it. */
+/** Keeps the messages that the user sees in their place while older ones are added above them. */
 import { clamp } from './window.ts';
 
 export interface ScrollAnchor {
   readonly id: unknown;
-  /** Pixels from the top of the viewport. */
+  /** Pixels from the top of the visible area to the item. */
   readonly offset: number;
   readonly index: number;
 }
@@ -23,7 +23,7 @@ export function captureAnchor<T>(
   return { id: idOf(items[index] as T), offset: offsetPx || 0, index };
 }
 
-/** Where the anchor is now; when its item is gone, what stands in its place. */
+/** Finds the item of the anchor in the changed list, or the one that stands in its place when it is gone. */
 export function restoreAnchor<T>(
   items: readonly T[],
   anchor: ScrollAnchor | null | undefined,

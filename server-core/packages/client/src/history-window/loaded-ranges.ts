@@ -1,6 +1,6 @@
-/** Which stretches of a chat's history the device holds without holes, and what to ask the server for next. */
+/** Remembers which parts of a chat's history the device holds without holes, and names the next page to ask the homeserver for. */
 
-/** Server positions, both ends included. */
+/** A part of the history without holes: the first and last position that it holds. */
 export interface Slice {
   readonly from: number;
   readonly till: number;
@@ -12,7 +12,7 @@ export interface SavedRanges {
   readonly atEnd: boolean;
 }
 
-/** Rows older than a position, newer than it, or so many on each side of it. */
+/** Asks for messages before a position, after it, or for so many on each side of it. */
 export type PageRequest =
   | { readonly before: number; readonly after?: undefined; readonly around?: undefined }
   | { readonly after: number; readonly before?: undefined; readonly around?: undefined }
@@ -22,7 +22,7 @@ export class LoadedRanges {
   slices: Slice[] = [];
   /** The oldest slice reaches the beginning of the history. */
   atStart: boolean;
-  /** The newest slice is the live tail. */
+  /** The newest slice reaches up to the messages that arrive now. */
   atEnd: boolean;
 
   constructor(saved?: Partial<SavedRanges> | null) {
@@ -56,21 +56,21 @@ export class LoadedRanges {
     return slice !== null && slice.till >= Math.max(from, till);
   }
 
-  /** What to ask for to see further up from a position; null when nothing older exists. */
+  /** The request for the messages above a position; null when there are none. */
   olderRequest(seq: number): { before: number } | null {
     const slice = this.sliceOf(seq);
     if (!slice) return { before: seq };
     return this.atStart && slice === this.slices[0] ? null : { before: slice.from };
   }
 
-  /** What to ask for to see further down from a position; null at the live tail. */
+  /** The request for the messages below a position; null when the device holds the newest. */
   newerRequest(seq: number): { after: number } | null {
     const slice = this.sliceOf(seq);
     if (!slice) return { after: seq };
     return this.atEnd && slice === this.slices.at(-1) ? null : { after: slice.till };
   }
 
-  /** The hole around a position that is to be shown; an end without rows beyond it is null. */
+  /** The hole in the history around a position, for a jump there. An end is null when the device holds nothing beyond it. */
   gapAround(seq: number): { from: number | null; till: number | null } | null {
     if (this.has(seq)) return null;
     const below = this.slices.findLast(({ till }) => till < seq);
@@ -78,7 +78,7 @@ export class LoadedRanges {
     return { from: below ? below.till + 1 : null, till: above ? above.from - 1 : null };
   }
 
-  /** Notes the page that came for a request. A page that is not full has reached the end of the history. */
+  /** Notes which messages have come for a request. Fewer than were asked for: an end of the history is reached. */
   applyPage(seqs: readonly unknown[], request: PageRequest | null | undefined, limit: number): this {
     const page = seqs
       .map(Number)

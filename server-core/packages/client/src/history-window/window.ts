@@ -1,11 +1,11 @@
-/** Which rows of a long timeline are drawn: a window around the message the user looks at. */
+/** Chooses which rows of a long timeline are drawn: a window around the message that the user looks at. */
 export const WINDOW_SCREENS = 4;
-/** With fewer screens than this left before an edge, the window moves. */
+/** The window moves when fewer screens than this are left between what the user sees and its edge. */
 export const RECENTER_SCREENS = 2;
 export const MIN_ROWS = 60;
 export const MAX_ROWS = 4000;
 
-/** Row indexes from start up to, but without, end. */
+/** Indexes of rows; `end` itself is not drawn. */
 export interface RowWindow {
   readonly start: number;
   readonly end: number;
@@ -40,7 +40,7 @@ export function windowAround(
   if (!(total > 0)) return { start: 0, end: 0 };
   const half = clamp(Math.ceil(rows * screens), MIN_ROWS, MAX_ROWS);
   const middle = clamp(anchor || 0, 0, total - 1);
-  // At an edge the window grows on its other side instead of shrinking.
+  // At the beginning or end of the timeline the window reaches further to the other side, and keeps its size.
   const size = Math.min(total, 2 * half + 1);
   const start = clamp(middle - half, 0, total - size);
   return { start, end: start + size };

@@ -1,9 +1,9 @@
-/** Moves text between the layouts and tells how well it reads in a language. */
+/** Moves text between the Russian and the English keyboard layout, and tells how well it reads in a language. */
 import { EN_TO_RU, LANGUAGES, type Lang, type Language, RU_TO_EN } from './tables.ts';
 
 const LETTER_KEY = /[a-z,.;'[\]`]/i;
 
-/** At the end of a word these are punctuation; before another letter key they are letters. */
+/** The keys of "." and "," are letters on the Russian layout. At the end of a word they are taken for punctuation. */
 function isPunctuation(char: string, next: string | undefined): boolean {
   if (char === '.' || char === ',') return !LETTER_KEY.test(next ?? '');
   return char === '?' && (next === undefined || next === ' ' || next === '\n');
@@ -25,7 +25,7 @@ interface Tally {
   pairs: number;
   frequent: number;
   impossible: number;
-  /** Consonants in long runs, and half a point for each letter that is no word. */
+  /** Points against the text: one for each consonant after three others, half a one for a single letter that is no word. */
   clumsy: number;
 }
 
@@ -59,7 +59,7 @@ function vowelFit(share: number): number {
   return share >= 0.2 && share <= 0.65 ? 1 : Math.max(0, 1 - 3 * Math.abs(share - 0.42));
 }
 
-/** From 0 to 1. */
+/** How well the text reads in the language, from 0 to 1. */
 export function score(text: string, lang: Lang): number {
   const language = LANGUAGES[lang === 'ru' ? 'ru' : 'en'];
   const words = text.toLowerCase().match(/[a-zа-яё]+/g) ?? [];

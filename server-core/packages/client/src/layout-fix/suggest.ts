@@ -1,4 +1,4 @@
-/** Finds text typed with the wrong keyboard layout, by how well both readings sound. */
+/** Finds text that was typed with the wrong keyboard layout: on the other one it reads much better. */
 import { convert, score } from './score.ts';
 import { LANGUAGES, type Lang } from './tables.ts';
 
@@ -6,7 +6,7 @@ interface Verdict {
   readonly text: string;
   readonly from: Lang;
   readonly to: Lang;
-  /** From 0 to 1, with two decimals. */
+  /** How much better the corrected text reads: from 0 to 1, with two decimals. */
   readonly confidence: number;
 }
 
@@ -24,7 +24,7 @@ const ALONE_LETTERS = 5;
 const ALONE_CONFIDENCE = 0.45;
 const SHORT_WORD = 3;
 
-/** Links, user ids, numbers and code. */
+/** Links, user ids, numbers and code stay as typed. */
 const SKIP_TOKEN = /^[a-z][a-z0-9+.-]*:\/\/|^[a-z0-9_.-]+:[a-z0-9.-]+\.[a-z]{2,}$|[@0-9{}<>=\\]|^[/#$`]/i;
 const LATIN_KEYS = /^[a-z,.'[\];]+$/i;
 const RUSSIAN_LETTERS = /^[а-яё]+$/i;
@@ -32,7 +32,7 @@ const RUSSIAN_LETTERS = /^[а-яё]+$/i;
 const other = (lang: Lang): Lang => (lang === 'ru' ? 'en' : 'ru');
 const countLetters = (text: string): number => text.match(/[a-zа-яё]/gi)?.length ?? 0;
 
-/** The better reading of a text of one script, or null when it reads well as typed. */
+/** Corrects a text in one script if it reads much better on the other layout, else gives null. */
 export function judge(text: string): Verdict | null {
   const russian = LANGUAGES.ru.letter.test(text);
   if (russian === LANGUAGES.en.letter.test(text) || countLetters(text) < MIN_LETTERS) return null;
@@ -45,10 +45,10 @@ export function judge(text: string): Verdict | null {
   return { text: converted, from, to, confidence: Math.round(lead * 100) / 100 };
 }
 
-/** The message as tokens and the white space between them, in turn. */
+/** A message cut into words and the white space between them, in turn. */
 interface Message {
   readonly parts: readonly string[];
-  /** The places of the tokens that may be changed. */
+  /** The places of the words that may be changed. */
   readonly judgeable: readonly number[];
 }
 
@@ -75,7 +75,7 @@ function convertWhole({ parts, judgeable }: Message, verdict: Verdict): Suggesti
   return words > 0 ? { ...verdict, text: fixed.join(''), words } : null;
 }
 
-/** The short word meant by a token that is too short to be judged, or null. */
+/** Corrects a word that is too short to be rated, if that gives a common short word. Else null. */
 function shortWord(token: string, to: Lang): string | null {
   const typed = to === 'ru' ? LATIN_KEYS : RUSSIAN_LETTERS;
   if (token.length > SHORT_WORD || !typed.test(token)) return null;
@@ -83,7 +83,7 @@ function shortWord(token: string, to: Lang): string | null {
   return LANGUAGES[to].shortWords.has(converted.toLowerCase()) ? converted : null;
 }
 
-/** Only some words were typed with the wrong layout: the clear ones, and then the short words. */
+/** Corrects a message of which only some words were typed with the wrong layout: first the clear ones, then the short words. */
 function convertSome({ parts, judgeable }: Message): Suggestion | null {
   const replaced = new Map<number, Verdict>();
   for (const i of judgeable) {

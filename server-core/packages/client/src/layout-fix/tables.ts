@@ -1,7 +1,7 @@
-/** What both keyboards and both languages look like. */
+/** The keys of the Russian and English layouts, and the letter pairs and short words of both languages. */
 export type Lang = 'ru' | 'en';
 
-/** The same keys on both layouts: the n-th characters of two rows share a key. */
+/** Rows of both keyboard layouts. Characters at the same place share a key. */
 const KEYS = [
   ["qwertyuiop[]asdfghjkl;'zxcvbnm,./`", 'йцукенгшщзхъфывапролджэячсмитьбю.ё'],
   ['QWERTYUIOP{}ASDFGHJKL:"ZXCVBNM<>?~', 'ЙЦУКЕНГШЩЗХЪФЫВАПРОЛДЖЭЯЧСМИТЬБЮ,Ё'],
@@ -62,7 +62,7 @@ export interface Language {
   /** The pairs of consonants that the language has; null where any may occur. */
   readonly consonantPairs: ReadonlySet<string> | null;
   readonly oneLetterWords: ReadonlySet<string>;
-  /** Words too short to be judged alone. */
+  /** Common words that are too short to be rated alone. */
   readonly shortWords: ReadonlySet<string>;
 }
 

@@ -1,4 +1,4 @@
-/** Decodes the character references of HTML texts. */
+/** Decodes the character references of HTML texts, such as "&amp;". */
 const NAMED: Record<string, string> = {
   quot: '"',
   apos: "'",
@@ -30,7 +30,7 @@ const NAMED: Record<string, string> = {
 const character = (digits: string, radix: number): string =>
   String.fromCodePoint(Number.parseInt(digits, radix));
 
-/** Pages encode their texts twice by mistake, so each pass reads the result of the last. Fails above U+10FFFF. */
+/** Some pages encode their texts twice, so each pass reads the result of the one before. Raises for a number above U+10FFFF. */
 export const decodeReferences = (text: string): string =>
   text
     .replace(/&#x([0-9a-f]+);/gi, (_, digits: string) => character(digits, 16))

@@ -1,6 +1,6 @@
 /** Finds the link of a text that is worth a card. */
 
-/** Names in letters of other alphabets take time that grows with the square of their length: half a million a minute. */
+/** Longer addresses get no card. Reading a host name of half a million Cyrillic letters would take a minute. */
 export const ADDRESS_UNITS = 8192;
 export const LINK_RE = /https?:\/\/[^\s<>"']+|www\.[^\s<>"']+/i;
 const CLOSING_MARKS = new Set(').,!?;:»”');
@@ -12,11 +12,11 @@ function withoutClosingMarks(link: string): string {
   return link.slice(0, end);
 }
 
-/** Judged by the text of the address alone: no name is looked up. */
+/** Whether the address leads out of the local network. Its text alone tells: no name is looked up. */
 export const isOutsideLink = ({ protocol, hostname }: URL): boolean =>
   (protocol === 'http:' || protocol === 'https:') && hostname.includes('.') && !LOCAL_HOST.test(hostname);
 
-/** Only the text's first link counts: when that is refused, a later one is not taken in its place. */
+/** The text's first link. When that one can have no card, the text has none, whatever links follow. */
 export function firstUrl(text: unknown): string | undefined {
   const found = LINK_RE.exec(String(text ?? ''))?.[0];
   if (!found || found.length > ADDRESS_UNITS) return undefined;

@@ -1,4 +1,7 @@
-/** Reads what a web page says of itself. The page is a stranger's: every step takes time in line with its length. */
+/**
+ * Reads the title, description and picture that a web page names. Strangers write such pages, so that no search may take much
+ * longer than the page is long.
+ */
 import { decodeReferences } from './character-references.ts';
 import { ADDRESS_UNITS } from './first-url.ts';
 
@@ -11,7 +14,7 @@ export interface PageMeta {
   site: string;
   title: string;
   desc: string;
-  /** Absolute, or empty. */
+  /** The full address of the page's picture, or empty. */
   imageUrl: string;
 }
 
@@ -30,7 +33,7 @@ function clip(text: string, units: number): string {
 
 const decoded = (text: string): string => decodeReferences(text).trim();
 
-/** Each tag from its first character after "<meta" up to its first ">". */
+/** The inside of each meta tag. */
 function metaTags(html: string): string[] {
   const tags: string[] = [];
   const start = /<meta/gi;
@@ -43,10 +46,10 @@ function metaTags(html: string): string[] {
   return tags;
 }
 
-/** The value of the first key that has one that is not empty. */
+/** The first value that is not empty, in the order of the keys. */
 function metaValue(tags: readonly string[], keys: readonly string[]): string {
   for (const key of keys) {
-    // At least one character parts the attribute from the tag's name.
+    // At least one character stands between the tag's name and the attribute.
     const named = new RegExp(`.(?:property|name)\\s*=\\s*["']${key}["']`, 'is');
     const tag = tags.find((text) => named.test(text)) ?? '';
     const value = decoded((QUOTED_CONTENT.exec(tag) ?? BARE_CONTENT.exec(tag))?.[1] ?? '');
@@ -64,7 +67,7 @@ function titleElement(html: string): string {
   return end === -1 ? '' : decoded(inner.slice(0, end));
 }
 
-/** Undefined for a page with neither title nor description. Fails on a character reference to no character. */
+/** Undefined for a page without title and description. Raises for a character reference that stands for no character. */
 export function parseHtmlMeta(html: string | null | undefined, finalUrl: string): PageMeta | undefined {
   const page = html ?? '';
   const tags = metaTags(page);

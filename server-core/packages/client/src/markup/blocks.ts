@@ -6,7 +6,7 @@ const MAY_HOLD_MARKUP = new RegExp(`\\*\\*|__|\\+\\+|~~|\\|\\||\`|\\]\\(|\\\\${E
 const LANGUAGE = /^([A-Za-z0-9_+#.-]{1,20})\n(?=.)/s;
 const QUOTE_LINE = /^> ?(.*)$/;
 
-/** A fast test that most messages fail; they never reach the parser. */
+/** Whether a text may hold markup. Most messages don't, and are spared the parser. */
 export const hasMarkup = (text?: string | null): boolean => MAY_HOLD_MARKUP.test(text ?? '');
 
 function codeBlock(body: string): MarkupBlock {
@@ -15,7 +15,7 @@ function codeBlock(body: string): MarkupBlock {
   return lang ? { t: 'pre', s, lang } : { t: 'pre', s };
 }
 
-/** The paragraphs and quotes of a stretch without code blocks: runs of lines of one kind. */
+/** Joins the lines outside code blocks to quotes and paragraphs. */
 function parseLines(stretch: string): MarkupBlock[] {
   const runs: { readonly t: 'p' | 'q'; readonly lines: string[] }[] = [];
   for (const line of stretch.split('\n')) {

@@ -1,4 +1,4 @@
-/** The formatting of an element: from its computed style where there is one, else from its tag. */
+/** Reads the formatting of an HTML element: from its computed style where there is one, else from its tag. */
 import type { RunFlags } from './runs.ts';
 
 export const tags = (names: string): ReadonlySet<string> => new Set(names.split(' '));

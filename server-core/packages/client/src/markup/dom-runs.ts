@@ -7,7 +7,7 @@ type StyleSource = Pick<Window, 'getComputedStyle'>;
 export interface DomOptions {
   /** "paste": HTML of other programs. "composer": the host's own message field, its text taken unchanged. */
   readonly mode?: 'paste' | 'composer';
-  /** Gives computed styles; null for none. The page's own by default. */
+  /** The window that computes styles; null: none. Absent: that of the page. */
   readonly win?: StyleSource | null;
 }
 
@@ -23,7 +23,7 @@ const TEXT = 3;
 
 const isElement = (node: Node): node is Element => node.nodeType === ELEMENT;
 
-/** Collects runs. Breaks are asked for and appear only between texts, never at the start or the end. */
+/** Collects formatted pieces of text. Line breaks appear only between them, never at the start or the end. */
 class RunWriter {
   readonly runs: FormattedRun[] = [];
   private last = '\n';
@@ -31,7 +31,7 @@ class RunWriter {
   private pendingBreaks = 0;
   private glued = false;
 
-  /** Whether a space here would start a line or double another. */
+  /** Whether a space here would be the first character of a line, or follow another space. */
   get spaced(): boolean {
     return this.pendingBreaks > 0 || this.last === '\n' || this.last === ' ';
   }
@@ -49,7 +49,7 @@ class RunWriter {
     if (!this.glued) this.pendingBreaks = Math.max(this.pendingBreaks, n);
   }
 
-  /** A block right after this text stays on its line, as after the bullet of a list item. */
+  /** Keeps the next block on the same line, as after the bullet of a list item. */
   glue(): void {
     this.glued = true;
   }
@@ -63,7 +63,7 @@ class RunWriter {
   }
 }
 
-/** What an element hands down to its content. */
+/** What the content of an element takes over from it. */
 interface Inherited {
   readonly flags: RunFlags;
   readonly whiteSpace: string;
@@ -90,7 +90,7 @@ function isLast(node: Node, root: Node): boolean {
   return true;
 }
 
-/** A tree that is not shown has empty styles, which say nothing. */
+/** The computed style of an element; null for one that no page shows, as its style is empty. */
 function styleOf(element: Element, win: StyleSource | null): CSSStyleDeclaration | null {
   try {
     const style = win?.getComputedStyle(element);
@@ -142,7 +142,7 @@ export function domToRuns(
     if (!tail) out.text('\n');
   }
 
-  /** Emoji are often pictures; a longer text describes a real one. */
+  /** Emoji are often pictures that name their character. A longer text describes a real picture, and is left out. */
   function visitPicture(element: Element, { flags }: Inherited): void {
     const alt = element.getAttribute('alt') ?? '';
     if (alt.length <= 8) out.text(alt, flags);
@@ -177,7 +177,7 @@ export function domToRuns(
   return out.runs;
 }
 
-/** Pattern matching would look at a long run of blanks once for each of them. */
+/** A regular expression would take seconds for a line with a long run of blanks. */
 function withoutEndBlanks(line: string): string {
   let end = line.length;
   while (line[end - 1] === ' ' || line[end - 1] === '\t') end--;

@@ -3,7 +3,7 @@ import { parseMarkup } from './blocks.ts';
 import type { MarkupBlock, MarkupNode } from './types.ts';
 
 export interface HtmlOptions {
-  /** HTML of a plain piece, with its bare links and mentions. */
+  /** Gives the HTML of a text without formatting, with its links and mentions. */
   readonly leaf: (text: string) => string;
   /** Escapes text for HTML content and attribute values. */
   readonly esc: (text: string) => string;

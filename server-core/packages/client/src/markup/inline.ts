@@ -1,6 +1,6 @@
 /**
- * The inline scanner: marks, links and code within one paragraph or quote. Every search is bounded or made once, so that
- * the time grows with the length of a text whatever it holds.
+ * Finds marks, links and code within one paragraph or quote. Strangers write such texts, so each search is bounded or made only
+ * once: no text may hold up the app.
  */
 import { BARE_LINK, ESCAPABLE, LINK_START, MARKS, type Mark, type MarkupNode } from './types.ts';
 
@@ -17,11 +17,11 @@ const WORD = /[\p{L}\p{N}]/u;
 interface Scan {
   readonly text: string;
   readonly depth: number;
-  /** Marks without a partner in the rest of the text: an unclosed mark is searched for once. */
+  /** Marks that are not closed in the rest of the text. This is looked up once for each. */
   readonly unclosed: Set<Mark>;
-  /** Where a link label that starts at a position would end. */
+  /** For each position, where a link label that starts there would end. */
   labels?: Labels;
-  /** The link target read last: many "[" can share one. */
+  /** The link target that was read last. Many "[" can stand before the same one. */
   target?: { readonly at: number; readonly href: string | null };
 }
 
@@ -30,7 +30,7 @@ interface Labels {
   readonly items: Int32Array;
 }
 
-/** What a rule finds: a node and the position after it, or only how far the text is ordinary. */
+/** The result of a rule: a node and the position after it, or only the position up to which the text is ordinary. */
 type Found = number | { readonly node: MarkupNode; readonly to: number };
 type Rule = (scan: Scan, at: number) => Found;
 
@@ -60,7 +60,7 @@ function code({ text }: Scan, at: number): Found {
   return close < 0 ? at + 1 : { node: { t: 'code', s: text.slice(at + 1, close) }, to: close + 1 };
 }
 
-/** For each position, the first "]", line end or dangling backslash after it, and how many items lie before that. */
+/** Finds for each position the next "]", line end or unfinished escape, and how many characters lie before it. */
 function readLabels(text: string): Labels {
   const end = new Int32Array(text.length + 2).fill(text.length);
   const items = new Int32Array(text.length + 2);

@@ -1,4 +1,4 @@
-/** Markup to plain text, and plain text to markup that shows it as it is. */
+/** Turns markup into plain text, and plain text into markup that shows it as it is. */
 import { hasMarkup, parseMarkup } from './blocks.ts';
 import { BARE_LINK, ESCAPABLE, LINK_START, type MarkupNode } from './types.ts';
 
@@ -15,7 +15,7 @@ export function stripMarkup(text?: string | null): string {
     .join('\n');
 }
 
-/** A "[" starts a link only when the next "]" of its line is followed by "(". Each stretch is looked at once. */
+/** A "[" starts a link only when the next "]" of its line is followed by "(". */
 const escapeLabels = (text: string): string =>
   text.replace(/[^\]\n]*(?:\]\(|[\]\n]|$)/g, (stretch) =>
     stretch.endsWith('](') ? stretch.replaceAll('[', '\\[') : stretch,
@@ -36,6 +36,6 @@ export const escapeMarkup = (text?: string | null): string =>
     .map((piece, i) => (i % 2 === 1 ? piece : escapeStretch(piece)))
     .join('');
 
-/** The same text without any formatting, as a text to send. */
+/** A text to send that shows the same words without any formatting. */
 export const plainMarkup = (text?: string | null): string =>
   hasMarkup(text) ? escapeMarkup(stripMarkup(text)) : (text ?? '');

@@ -8,11 +8,11 @@ export interface RunFlags {
   readonly s?: boolean;
   readonly sp?: boolean;
   readonly code?: boolean;
-  /** Belongs to a code block. */
+  /** The text belongs to a code block. */
   readonly pre?: boolean;
-  /** Belongs to a quote. */
+  /** The text belongs to a quote. */
   readonly q?: boolean;
-  /** The target of the link around it. */
+  /** The target of the link around the text. */
   readonly a?: string | null;
 }
 
@@ -22,10 +22,10 @@ export interface FormattedRun {
 }
 
 type Line = FormattedRun[];
-/** An open mark: a kind, and the target of a link. */
+/** A mark that is written and not closed yet. A link has its target in `href`. */
 type OpenMark = { readonly text: string; readonly href?: string };
 
-/** From outer to inner, after the link. Code is always innermost. */
+/** Marks from the outermost to the innermost. A link stands around all of them, and code inside. */
 const ORDER = ['b', 'i', 'u', 's', 'sp'] as const;
 const SIGNS = new Map(Object.entries(MARKS).map(([mark, kind]) => [kind, mark]));
 
@@ -44,14 +44,14 @@ function linesOf(runs: readonly FormattedRun[]): Line[] {
   return lines;
 }
 
-/** No mark ever wraps bare spaces: it would not act there. */
+/** The marks that a piece of text needs. Mere spaces get none: `__ __` would be shown as it is. */
 function wantedMarks({ s, f }: FormattedRun): OpenMark[] {
   const link = f?.a ? [{ text: '[', href: f.a }] : [];
   if (s.trim() === '') return link;
   return [...link, ...ORDER.filter((kind) => f?.[kind]).map((kind) => ({ text: SIGNS.get(kind) ?? '' }))];
 }
 
-/** A parenthesis or a space would end the target. */
+/** A parenthesis or a space would end the target of a link. */
 const writeTarget = (href: string): string =>
   href.replaceAll('(', '%28').replaceAll(')', '%29').replace(/\s/g, '%20');
 
@@ -85,7 +85,7 @@ function lineMarkup(line: readonly FormattedRun[]): string {
 const isCode = (line: Line | undefined): boolean => !!line?.length && line.every(({ f }) => f?.pre);
 const isQuote = (line: Line): boolean => line.length > 0 && line.every(({ f }) => f?.q);
 
-/** A fence inside the code would end the block: a space of no width breaks it. */
+/** Three backticks inside the code would end the block, so an invisible character is put between them. */
 const codeBlock = (lines: readonly string[]): string =>
   `${FENCE}\n${lines.join('\n').replaceAll(FENCE, '`\u200b``')}\n${FENCE}`;
 

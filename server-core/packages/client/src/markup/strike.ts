@@ -1,4 +1,4 @@
-/** Strikes a whole message, line by line, and takes it back. */
+/** Strikes a whole message through, line by line, and takes that back. */
 import { parseMarkup } from './blocks.ts';
 import { FENCE } from './types.ts';
 

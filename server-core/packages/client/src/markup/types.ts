@@ -1,4 +1,4 @@
-/** The tree of a message's markup, and the characters that make it. */
+/** The parsed form of a message's markup, and the characters that stand for it. */
 export const MARKS = { '**': 'b', __: 'i', '++': 'u', '~~': 's', '||': 'sp' } as const;
 
 export type Mark = keyof typeof MARKS;
@@ -17,10 +17,10 @@ export type MarkupBlock =
 
 export const FENCE = '```';
 
-/** What a backslash makes ordinary, as a character class. */
+/** The characters that a backslash makes ordinary text, for regular expressions. */
 export const ESCAPABLE = '[\\\\*_+~|`[\\]>]';
 
-/** A text whose marks would otherwise break: a link typed or pasted as it is. */
+/** A link that stands in the text as it was typed or pasted. Markup inside it would break the link. */
 export const BARE_LINK = '(?:https?:\\/\\/|www\\.)[^\\s<]+';
-/** Only here does a bare link start: at the start of the text, after white space or an opening sign. */
+/** A link without markup begins at the start of the text, after white space or after an opening sign. */
 export const LINK_START = '(?<![^\\s([<"\'«„])';

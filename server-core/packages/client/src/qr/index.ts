@@ -1,4 +1,4 @@
-/** Texts as QR codes: an SVG document for pages, rows of dark runs for hosts that draw themselves. */
+/** Draws texts as QR codes: an SVG document for pages, and rows of dark stretches for hosts that draw the code themselves. */
 export { type QrLevel, type QrMatrix, qrMatrix, utf8Bytes } from './matrix.ts';
 export {
   inHole,

@@ -1,17 +1,17 @@
-/** The modules of a QR code. */
+/** Encodes a text as the dark and light squares of a QR code, its modules. */
 import { encode } from 'uqr';
 
-/** How much of the code may be lost and it still reads: about 7, 15, 25 and 30 %. */
+/** How much of a QR code may be covered or damaged, and it can still be read: about 7, 15, 25 and 30 %. */
 export type QrLevel = 'L' | 'M' | 'Q' | 'H';
 
 export interface QrMatrix {
   /** Modules per side. */
   readonly size: number;
-  /** One text a row from the top, "1" for each dark module. */
+  /** A text for each row from the top: "1" is a dark module, "0" a light one. */
   readonly rows: readonly string[];
 }
 
-/** UTF-8, but a lone surrogate keeps its own three bytes: the platform's encoder would write another character. */
+/** Encodes a text as UTF-8. Half of a surrogate pair keeps its value, which `TextEncoder` would replace. */
 export function utf8Bytes(text: string): number[] {
   const bytes: number[] = [];
   for (const character of text) {

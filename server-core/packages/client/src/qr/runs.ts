@@ -1,19 +1,19 @@
-/** The dark stretches of each row of a QR code, around the window for an emblem. */
+/** Finds the dark stretches in each row of a QR code, and leaves a window for an emblem in the middle. */
 import { type QrLevel, qrMatrix } from './matrix.ts';
 
-/** The window's side as a part of the code's side. */
+/** The side of the emblem's window, as a part of the code's side. */
 export const QR_LOGO_FRAC = 0.22;
-/** A finder pattern with its light border, in each of three corners. */
+/** Readers find a QR code by the patterns in three of its corners. Each takes so many modules with its light border. */
 const FINDER = 8;
 
-/** A centred square of `w` modules that are not drawn; `x` and `y` are its top left module. */
+/** The window for an emblem: a centred square of `w` modules. `x` and `y` are its top left module. */
 export interface QrHole {
   readonly x: number;
   readonly y: number;
   readonly w: number;
 }
 
-/** First module and length. */
+/** A dark stretch of a row: its first module and its length. */
 export type QrRun = readonly [x: number, length: number];
 
 export interface QrRuns {
@@ -23,14 +23,14 @@ export interface QrRuns {
 }
 
 export interface QrRunsOptions {
-  /** Leaves the window, and raises the level so that the code still reads. */
+  /** Leaves a window for an emblem, and raises the error correction so that the code can still be read. */
   logo?: boolean;
   logoFrac?: number;
 }
 
 export function qrLogoBox(size: number, logoFrac: number): QrHole {
   const wanted = Math.min(Math.round(size * logoFrac), size - 2 * FINDER);
-  // An odd code has its centre in the middle of a module.
+  // Window and code are both odd or both even, else the window could not stand in the middle.
   const w = Math.max(1, wanted % 2 === size % 2 ? wanted : wanted - 1);
   const x = (size - w) / 2;
   return { x, y: x, w };

@@ -1,4 +1,4 @@
-/** A QR code as an SVG document. */
+/** Draws a QR code as an SVG document. */
 import type { QrLevel } from './matrix.ts';
 import { type QrHole, qrRuns } from './runs.ts';
 
@@ -8,7 +8,7 @@ export interface QrSvgOptions {
   dark?: string;
   light?: string;
   ecl?: QrLevel;
-  /** Width and height; 0 leaves them to the page. */
+  /** Width and height in pixels; 0: the page decides. */
   px?: number;
   /** The address of a picture for the middle of the code. */
   logo?: string;

@@ -1,4 +1,4 @@
-/** What a user may do in a room, and why the composer is closed. */
+/** Tells what a user may do in a room, and why he can't write there. */
 import { listed } from './listed.ts';
 import { effectivePerms, permSource } from './perms.ts';
 import { isManager, isModerator, type Role, roleOf } from './roles.ts';
@@ -25,7 +25,7 @@ export function composerState(room: MaybeRoom, me: MaybeUser, conversationType?:
   if (roleOf(room, me) === 'banned') return closed('banned');
   if (room.readOnly) return manager ? { ...OPEN, detail: 'readonly-admin' } : closed('readonly');
   if (manager) return OPEN;
-  // Outsiders are shown the number of members alone.
+  // People outside the room see the number of its members, and no list.
   if (!room.members?.length && room.memberCount === undefined)
     return { canPost: false, code: 'loading', detail: 'room-incomplete' };
   if (!listed(room.members, me)) return closed(looselyListed(room, me) ? 'id-mismatch' : 'not-member');
@@ -34,7 +34,7 @@ export function composerState(room: MaybeRoom, me: MaybeUser, conversationType?:
   return { canPost: false, code: 'no-send', detail: source === 'personal' ? source : 'group' };
 }
 
-/** An id that differs only in letter case or blanks is a mix-up of identifiers, not an exclusion. */
+/** Whether the room lists the user's id in another spelling. Then the app has mixed up ids, and nobody has removed him. */
 function looselyListed(room: NonNullable<MaybeRoom>, me: MaybeUser): boolean {
   const fold = (id: unknown): string =>
     String(id ?? '')

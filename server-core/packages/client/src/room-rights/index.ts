@@ -1,6 +1,6 @@
 /**
- * Who may do what in a room, as far as its view tells: a host explains a refusal before it asks. The home server decides,
- * and takes from here what is the same on both sides.
+ * Rights in a room, read from its view. Host apps use them to explain beforehand what the room's homeserver would refuse. It
+ * decides by the same functions.
  */
 export * from './composer.ts';
 export { entryOf } from './listed.ts';

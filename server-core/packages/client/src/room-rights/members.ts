@@ -4,7 +4,7 @@ import { effectivePerms } from './perms.ts';
 import { isManager, isModerator, rankOf, roleOf, takesPart } from './roles.ts';
 import type { MaybeRoom, MaybeUser } from './types.ts';
 
-/** Removing and banning: only downwards, never the owner or oneself. */
+/** Whether a user may remove or ban another one: somebody of a lower rank, and never the owner or himself. */
 export const canActOn = (room: MaybeRoom, actor: MaybeUser, target: MaybeUser): boolean =>
   Boolean(target) &&
   actor !== target &&

@@ -1,7 +1,7 @@
-/** What a room is called. */
+/** The name under which a room is shown. */
 export const defaultRoomName = (type: unknown): string => (type === 'channel' ? 'Канал' : 'Группа');
 
-/** Such a text is an identifier and is never shown as a name: older clients once stored a room's id as one. */
+/** Whether a room's name is only its id, which older clients have stored as the name. Users are not shown it. */
 export const looksLikeRoomId = (value: unknown): boolean =>
   typeof value === 'string' && /^![0-9a-f]{8,}(:|$)/i.test(value.trim());
 

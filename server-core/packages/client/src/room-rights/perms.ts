@@ -1,4 +1,4 @@
-/** The rights of plain participants: the room's, and a user's own exceptions from them. */
+/** The rights of members who are no managers: those of the room, and exceptions for single members. */
 import { entryOf } from './listed.ts';
 import { isManager, roleOf } from './roles.ts';
 import { type MaybeRoom, type MaybeUser, PERM_KEYS, type PermKey, type Perms } from './types.ts';
@@ -24,7 +24,7 @@ export function exceptionOf(room: MaybeRoom, user: MaybeUser): Partial<Perms> | 
   return exception && typeof exception === 'object' ? exception : null;
 }
 
-/** What somebody without a role of power may do: an exception decides key by key, the room the rest. */
+/** The rights of a member who is no manager: those that his exception names, and the room's for all others. */
 export function participantPerms(room: MaybeRoom, user: MaybeUser): Perms {
   const base = basePerms(room);
   const exception = exceptionOf(room, user) ?? {};
@@ -39,7 +39,7 @@ export function permSource(room: MaybeRoom, user: MaybeUser, key: PermKey): 'rol
   return Object.hasOwn(exceptionOf(room, user) ?? {}, key) ? 'personal' : 'group';
 }
 
-/** The exception that turns the room's rights into the wanted ones; null when they are the same. */
+/** The exception that gives a member the wanted rights; null when the room gives the same. */
 export function exceptionFromPerms(
   room: MaybeRoom,
   wanted: Partial<Perms> | null | undefined,

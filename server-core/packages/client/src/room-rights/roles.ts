@@ -18,7 +18,7 @@ export function roleOf(room: MaybeRoom, user: MaybeUser): Role {
 
 export const rankOf = (room: MaybeRoom, user: MaybeUser): number => RANKS[roleOf(room, user)];
 
-/** These two don't look through the members: a homeserver asks them for every reader of a large room. */
+/** `isManager` and `isModerator` don't search the list of members, as a homeserver asks them for every reader of a large room. */
 export const isManager = (room: MaybeRoom, user: MaybeUser): boolean =>
   Boolean(room && user) && (user === (room?.owner || room?.creator) || listed(room?.admins, user));
 
@@ -30,6 +30,6 @@ export const isEditor = (room: MaybeRoom, user: MaybeUser): boolean => listed(ro
 export const canEditAny = (room: MaybeRoom, user: MaybeUser): boolean =>
   isManager(room, user) || isEditor(room, user);
 
-/** Whether the user takes part at all, in whatever role. */
+/** Whether the user takes part in the room, in whatever role. */
 export const takesPart = (room: MaybeRoom, user: MaybeUser): boolean =>
   !['none', 'banned'].includes(roleOf(room, user));

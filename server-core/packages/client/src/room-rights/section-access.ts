@@ -1,4 +1,4 @@
-/** Who reads a section and who owns it. A section is never more open than those above it. */
+/** Tells who may read a section and who owns it. A section is never more open than those above it. */
 import { listed } from './listed.ts';
 import { secById, secChain } from './section-tree.ts';
 import { type MaybeRoom, type MaybeUser, type RightsSection, SEC_ROLES, type SectionRule } from './types.ts';
@@ -20,8 +20,8 @@ function sectionRank(room: NonNullable<MaybeRoom>, user: string): number {
 }
 
 /**
- * Whether the rules up to the main chat let a participant in. For passes over many participants: what it looks through
- * for each of them is short.
+ * Gives a test whether a participant may read the section by its rule and those of all sections above. The test is quick, as it is
+ * made for every member of large rooms.
  */
 export function sectionAdmits(room: MaybeRoom, id: SectionId): (participant: string) => boolean {
   if (!room) return () => false;
@@ -40,7 +40,7 @@ export function sectionAdmits(room: MaybeRoom, id: SectionId): (participant: str
     );
 }
 
-/** null is the main chat, which every participant reads. A deleted section is readable by nobody. */
+/** Whether the user may read a section. `id` null is the main chat, which all participants read. Nobody reads a deleted section. */
 export function canReadSec(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean {
   if (!room || !user || listed(room.banned, user)) return false;
   const takesPart =
@@ -53,7 +53,7 @@ export function secOwnList(section: RightsSection | null | undefined): readonly 
   return Array.isArray(owners) ? owners : [];
 }
 
-/** Whether only owners write in this very section. */
+/** Whether only its owners write in this section, whatever holds above it. */
 export function secWriteOwners(section: RightsSection | null | undefined): boolean {
   if (!section) return false;
   return section.write ? section.write === 'owners' : secOwnList(section).length > 0;
@@ -64,16 +64,16 @@ export const secOwnersOf = (room: MaybeRoom, id: SectionId): string[] => [
   ...new Set(secChain(room, id).flatMap(secOwnList)),
 ];
 
-/** Who may not read there any more owns nothing there, though the list still names him. */
+/** Whether the user owns the section. An owner who may no longer read it, as after his removal, is none any more. */
 export const isSecOwner = (room: MaybeRoom, id: SectionId, user: MaybeUser): boolean =>
   listed(secOwnersOf(room, id), user) && canReadSec(room, id, user);
 
-/** null: the room's ordinary rules of posting apply. */
+/** Whether the user may write in a section that only owners write in. Null: all may, as far as the room's rules let them. */
 export function secPostAllowed(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean | null {
   if (!secChain(room, id).some(secWriteOwners)) return null;
   return (Boolean(user) && user === room?.owner) || isSecOwner(room, id, user);
 }
 
-/** The section's own switch; it is not inherited. */
+/** Whether the section has comments. Those below it have a switch of their own. */
 export const secCommentsOn = (room: MaybeRoom, id: SectionId): boolean =>
   Boolean(secById(room, id)?.comments);

@@ -1,7 +1,7 @@
 /** The tree of a room's sections. A damaged tree (a cycle, a missing parent) ends a walk early. */
 import type { MaybeRoom, RightsSection } from './types.ts';
 
-/** Deepest nesting: a section directly under the main chat has depth 1. */
+/** Sections are nested no deeper than this. One directly under the main chat has depth 1. */
 export const SEC_DEPTH = 3;
 
 type SectionId = string | null | undefined;
@@ -25,7 +25,7 @@ export function secChain<S extends RightsSection>(room: MaybeRoom<S>, id: Sectio
 
 export const secDepth = (room: MaybeRoom, id: SectionId): number => secChain(room, id).length;
 
-/** The direct children in the order in which they are shown; null stands for the main chat. */
+/** The sections directly below one, in the order in which they are shown. `parentId` null is the main chat. */
 export const secChildren = <S extends RightsSection>(room: MaybeRoom<S>, parentId: SectionId): S[] =>
   secList(room)
     .filter((section) => (section.parentId ?? null) === (parentId ?? null))

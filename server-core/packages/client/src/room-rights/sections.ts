@@ -8,7 +8,7 @@ import type { MaybeRoom, MaybeUser, SectionRule } from './types.ts';
 
 type SectionId = string | null | undefined;
 
-/** A closed section under a readable one is shown with a lock. */
+/** Whether the user sees the section in the list. One that he may not read is shown with a lock if he reads the one above it. */
 export function secVisible(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean {
   const section = secById(room, id);
   return section !== null && (!section.parentId || canReadSec(room, section.parentId, user));
@@ -17,11 +17,11 @@ export function secVisible(room: MaybeRoom, id: SectionId, user: MaybeUser): boo
 export const canManageSections = (room: MaybeRoom, user: MaybeUser): boolean =>
   sectionsOn(room) && isManager(room, user);
 
-/** Renaming it and switching its comments. */
+/** Whether the user may rename the section and switch its comments. */
 export const canEditSec = (room: MaybeRoom, id: SectionId, user: MaybeUser): boolean =>
   sectionsOn(room) && (isManager(room, user) || isSecOwner(room, id, user));
 
-/** An owner writes into the section even where the room is read-only. */
+/** Whether the user may write into the section. Its owners may even where the room is read-only. */
 export function canPostSec(
   room: MaybeRoom,
   id: SectionId,

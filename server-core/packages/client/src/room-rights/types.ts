@@ -1,4 +1,4 @@
-/** What the rights of a room are read from: its view, or the home server's record. Any field may be missing. */
+/** The fields of a room that decide about rights in it, from its view or the homeserver's record. Any may be missing. */
 
 export const PERM_KEYS = [
   'sendMessages',
@@ -8,14 +8,14 @@ export const PERM_KEYS = [
   'changeInfo',
   'changeOwnTag',
 ] as const;
-/** What a plain participant may be allowed. Owner and admins may all of it. */
+/** A right that members may have or not. Owner and admins have all of them. */
 export type PermKey = (typeof PERM_KEYS)[number];
 export type Perms = Record<PermKey, boolean>;
 
 export const SEC_ROLES = ['member', 'moderator', 'admin', 'owner'] as const;
 export type SectionRole = (typeof SEC_ROLES)[number];
 
-/** Who may read a section: a rank and everybody above it, and the users listed beside it. */
+/** Who may read a section: members of at least this role, and the users in `allow`. */
 export interface SectionRule {
   minRole: SectionRole;
   allow: string[];
@@ -25,7 +25,7 @@ export interface RightsSection {
   id: string;
   parentId?: string | null;
   rule?: Partial<SectionRule> | null;
-  /** The section's own owners in a view; in a record they stand in `owners`. */
+  /** The section's owners in a room's view. In the homeserver's record they stand in `owners`. */
   own?: readonly string[];
   owners?: readonly string[];
   write?: string;

@@ -1,17 +1,17 @@
-/** Cuts data into sealed chunks, and puts it together again. Nodes see ciphertext only. */
+/** Cuts data into sealed chunks for the distributed drive, and joins them again. Nodes see ciphertext only. */
 import { AppError, inSlices } from '@tarvesk/basics';
 import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, concatBytes, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 
-/** A volunteer's line at home has to bring a chunk back within seconds. */
+/** The length of a chunk: a volunteer's line at home has to bring it back within seconds. */
 const SLICE_BYTES = 2 * 1024 * 1024;
 
 export interface DriveChunk {
   /** The hash of the ciphertext, by which nodes name it. */
   readonly id: string;
   readonly nonce: string;
-  /** Bytes before sealing. */
+  /** The number of bytes before sealing. */
   readonly len: number;
 }
 
@@ -19,15 +19,15 @@ export interface DriveFileManifest {
   readonly v: 1;
   readonly createdAt: number;
   readonly total: number;
-  /** In file order. */
+  /** In the order in which the file holds them. */
   readonly chunks: readonly DriveChunk[];
   readonly slot?: BackupSlot;
 }
 
-/** A backup's purpose, sealed with it: the homeserver keeps the pointers, and could give the wrong one. */
+/** What a backup is for. This is sealed with it, as the homeserver keeps the pointers and could give the wrong one. */
 export type BackupSlot = 'history' | 'fav';
 
-/** Leads to a backup; its manifest is a chunk as well. */
+/** Leads to a backup: `id` is the chunk that lists all others. */
 export interface DrivePointer {
   readonly id: string;
   readonly nonce: string;
@@ -35,11 +35,11 @@ export interface DrivePointer {
   readonly chunkIds?: readonly string[];
 }
 
-/** Null: no node has taken it. */
+/** Stores a chunk, and gives the id under which it is found. Null: no node has taken it. */
 export type PutChunk = (ciphertext: Uint8Array) => Promise<string | null>;
 export type GetChunk = (id: string) => Promise<Uint8Array | null>;
 
-/** The key is the same on every device that holds the account's identity, also after its recovery. */
+/** The key of all backups of an account. Each of its devices has the same one, also after a recovery. */
 export const deriveBackupKey = (identityPrivateKey: Uint8Array): Uint8Array =>
   sha256(concatBytes(identityPrivateKey, utf8('tarvesk/toveldrive/v1')));
 
@@ -57,7 +57,7 @@ async function putSealed(
   return { id, nonce: bytesToHex(nonce) };
 }
 
-/** Only one window is in memory. */
+/** Seals and stores data as it comes, so that a large file is never in memory as a whole. */
 export async function putWindows(
   windows: Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   key: Uint8Array,
@@ -82,7 +82,7 @@ export async function backupBytes(
   return { v: 1, createdAt, ...(await putWindows([bytes], key, putChunk)) };
 }
 
-/** Everything or nothing: the first chunk that is missing or does not open ends it. */
+/** Raises when a chunk is missing or can't be opened. */
 export async function restoreBytes(
   manifest: DriveFileManifest,
   key: Uint8Array,
@@ -131,7 +131,7 @@ export async function backupJSON(
   return { ...pointer, chunkIds: [...chunkIdsOf(manifest), pointer.id] };
 }
 
-/** The value, with every chunk that holds it: not all pointers tell them. Backups of earlier versions name no slot. */
+/** Opens a backup, and names all its chunks, which not all pointers do. Backups of earlier versions name no slot. */
 export async function openBackup(
   pointer: DrivePointer,
   key: Uint8Array,

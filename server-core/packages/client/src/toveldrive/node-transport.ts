@@ -20,19 +20,19 @@ const HAVE_MS = 6000;
 const KNOCK_MS = 10_000;
 /** Bytes per second of the slowest link on which uploads succeed. */
 const SLOWEST = 8192;
-/** So long a usual chunk takes on such a link. */
+/** The time that a chunk of usual length takes on the slowest link. */
 const SLOWEST_MS = 300_000;
 const MAX_REPLY = 64 * 1024;
 
 export type ChunkFetch = (url: string, options?: RequestInit) => Promise<Response>;
 
-/** A node's answer to a chunk. */
+/** A node's answer to a chunk that it was given. */
 export interface PutStat extends Fields {
-  /** Copies that last; `placed` of them on drives of the fleet, whose ids are the `workers`. */
+  /** `stored` counts the lasting copies, `placed` those of them on the network's drives, whose ids are in `workers`. */
   readonly stored?: unknown;
   readonly placed?: unknown;
   readonly workers?: unknown;
-  /** The copy on the personal drive is certain. */
+  /** The user's personal drive has its copy. */
   readonly pinned?: unknown;
 }
 
@@ -42,7 +42,7 @@ export interface TransportOptions {
   /** The personal drive, or its node, that must keep a copy. */
   readonly pin?: string;
   readonly onStat?: (stat: PutStat) => unknown;
-  /** Shared by the transports of one program. */
+  /** Addresses that have not answered lately. All transports of a program share them. */
   readonly silent?: SilentBases;
   readonly log?: (line: string) => unknown;
 }
@@ -50,13 +50,13 @@ export interface TransportOptions {
 export interface ChunkTransport {
   readonly putChunk: PutChunk;
   readonly getChunk: GetChunk;
-  /** Null: nobody has answered. */
+  /** Whether the drive has the chunk; null: no address has answered. */
   haveChunk(id: string): Promise<boolean | null>;
 }
 
 const dismiss = (response: Response): void => void response.body?.cancel().catch(() => {});
 
-/** A node that sends a byte now and then is as good as silent. */
+/** Reads a chunk, and gives up on a node that sends only a byte now and then. */
 function readChunk(response: Response): Promise<Uint8Array> {
   const began = Date.now();
   let received = 0;
@@ -82,7 +82,7 @@ export function chunkTransport(
 
   async function isAlive(base: string): Promise<boolean> {
     try {
-      // Whatever it says, somebody is there.
+      // Any answer shows that the address is alive, even an error.
       dismiss(await fetchImpl(`${base}/drive/health`, { signal: timeoutSignal(KNOCK_MS) }));
       return true;
     } catch {
@@ -167,7 +167,7 @@ export function chunkTransport(
         if (stat.ok !== true || !given) continue;
         if (given !== id) {
           log?.(`[drive] ${base}: чанк записан под чужим id`);
-          // Damaged on its way: nothing could ever open it.
+          // The chunk was damaged on its way, and could never be opened.
           if (isHex64(given)) continue;
         }
         void attempt(() => onStat?.(stat));
@@ -192,7 +192,7 @@ export function chunkTransport(
         });
         left = left.filter((base) => base !== found?.base && !refused.has(base));
         if (!found) {
-          // A homeserver that lives may still be bringing it over a line that many share.
+          // A homeserver that is alive may still be fetching the chunk over a slow line: it is asked again.
           const now = Date.now();
           if (now - askedAt < PATIENCE_MS || now - began > SLOWEST_MS) break;
           const alive = await Promise.all(left.map(isAlive));

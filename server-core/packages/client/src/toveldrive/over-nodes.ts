@@ -1,4 +1,4 @@
-/** The drive in single calls, for programs without a client object. */
+/** Stores and restores backups in single calls, for programs without a client object. */
 import { backupJSON, type DrivePointer, restoreJSON } from './backup.ts';
 import { type ChunkFetch, type ChunkTransport, chunkTransport, type PutStat } from './node-transport.ts';
 
@@ -19,7 +19,7 @@ export const backupJSONToNodes = (
   pin?: string,
 ): Promise<DrivePointer> => backupJSON(value, key, nodeTransport(bases, fetchImpl, owner, pin).putChunk);
 
-/** Takes any key: heirs open the backup of somebody else. */
+/** The key may be that of another account: heirs open what was left to them. */
 export const restoreJSONFromNodes = (
   pointer: DrivePointer,
   key: Uint8Array,

@@ -71,9 +71,9 @@ function readDays(saved: unknown): Record<string, DayCounts> {
 
 export class TrafficMeter {
   days: Record<string, DayCounts> = {};
-  /** Since this object was made; not saved. */
+  /** Bytes since this object was made. They are not saved. */
   readonly session: Traffic = { rx: 0, tx: 0 };
-  /** The host saves `toJSON()` here. */
+  /** Set by the host, to save `toJSON()`. */
   onChange?: (meter: TrafficMeter) => unknown;
   #changed = false;
   readonly #timer = alarm();
@@ -93,7 +93,7 @@ export class TrafficMeter {
     addTo(this.days[day][cat], counts);
   }
 
-  /** Hands changes to the host at once: before the app goes to the background or quits. */
+  /** Has the host save the counts at once. To be called before the app goes to the background or quits. */
   flush(): void {
     this.#timer.stop();
     if (!this.#changed) return;
@@ -107,7 +107,7 @@ export class TrafficMeter {
     if (isFields(saved?.days)) this.days = readDays(saved.days);
   }
 
-  /** For a record that is read after the first requests were already counted. */
+  /** Adds saved counts that the host could read only after the first requests were counted. */
   merge(saved: Fields | null | undefined): void {
     for (const [day, cats] of Object.entries(readDays(saved?.days))) {
       for (const [cat, counts] of Object.entries(cats)) this.#addDay(day, cat, counts);

@@ -1,4 +1,4 @@
-/** Where hosts look for updates and for the wallet service, in the order that suits the user's place. */
+/** Addresses of updates and of the wallet service, in the order that suits the user's country. */
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 import { BANK_BASE } from '../client/build.ts';
 import type { BankBases, UpdateBases } from '../entry-points/document.ts';
@@ -6,7 +6,7 @@ import { looksRussian, type UpdateSignals } from './region.ts';
 
 const { download, ru, world } = BUILD_SETTINGS.mirrors;
 
-/** Both tables may change while the program runs: a signed document names new addresses. So nobody keeps a copy. */
+/** These addresses have to be read at each use: a signed document may change them while the program runs. */
 export const UPDATE_BASES: UpdateBases = {
   main: `${download}/update`,
   ru: `${ru}/update`,
@@ -19,16 +19,16 @@ export function updateBases(signals?: UpdateSignals): string[] {
   return looksRussian(signals) ? [main, ru, world] : [world, main, ru];
 }
 
-/** Without those that this build doesn't know. */
+/** Addresses of the wallet service, without those that this build doesn't know. */
 export function bankBases(signals?: UpdateSignals): string[] {
   const { direct, ru } = BANK_BASES;
   return (looksRussian(signals) ? [ru, direct] : [direct, ru]).filter(Boolean);
 }
 
-/** The addresses of a manifest. `extra` are a host's own older ones. */
+/** All addresses where a manifest may lie. `extra`: older ones that the host has. */
 export function manifestUrls(file: string, signals?: UpdateSignals, extra: readonly string[] = []): string[] {
   const name = file.replace(/^\//, '');
-  // The second place is where a manifest lies that was published into the wrong folder.
+  // Some manifests were published one folder higher by mistake.
   const usual = updateBases(signals).flatMap((base) => [`${base}/api/${name}`, `${base}/${name}`]);
   return [...new Set([...usual, ...extra.filter(Boolean)])];
 }
@@ -41,7 +41,7 @@ export const baseOfFeed = (feed: string): string =>
     .replace(/\/+$/, '')
     .replace(/(\/api)?\/[^/]*$/, '');
 
-/** A signed manifest names files on one mirror; this is the same file on another. */
+/** A signed manifest names a file on one mirror. Gives the address of the same file on another. */
 export function rehost(url: string, base: string): string {
   const folder = base.replace(/\/+$/, '');
   const path = withoutQuery(url).split('/');
@@ -50,5 +50,5 @@ export function rehost(url: string, base: string): string {
   return `${folder}/${path.at(-2) === 'models' ? 'models/' : ''}${name}`;
 }
 
-/** For short messages. */
+/** The host name of an address, for short messages. */
 export const shortHost = (url: string): string => url.replace(/^https?:\/\//i, '').replace(/\/.*$/s, '');

@@ -1,4 +1,4 @@
-/** In which order a host tries the network's addresses. */
+/** The network's addresses, in the order in which an app should try them. */
 export { timeoutSignal } from '../util/timeout-signal.ts';
 export * from './addresses.ts';
 export * from './region.ts';

@@ -1,13 +1,13 @@
-/** Guesses whether somebody is in Russia, where some addresses can't be reached. It only orders attempts. */
+/** Guesses whether the user is in Russia, where some addresses can't be reached. The guess only orders attempts. */
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 
-/** What a host knows; the strongest sign first. */
+/** What the host knows of the user's place; the strongest sign first. */
 export interface UpdateSignals {
   /** From the SIM, the mobile network or the system's locale. */
   readonly country?: string | null;
   /** The home server's domain, or the user id. */
   readonly homeDomain?: string | null;
-  /** Such as Europe/Moscow. */
+  /** For example "Europe/Moscow". */
   readonly timeZone?: string | null;
   readonly locale?: string | readonly string[] | null;
 }
@@ -16,7 +16,7 @@ export const RU_HOME_DOMAIN: string = new URL(BUILD_SETTINGS.mirrors.ru).hostnam
 
 const zones = (area: string, cities: string): string[] => cities.split(' ').map((city) => `${area}/${city}`);
 
-/** A reliable sign that somebody is in Russia now. */
+/** Russian time zones. A device that is set to one of them is in Russia now. */
 export const RU_TIMEZONES: ReadonlySet<string> = new Set([
   ...zones('Europe', 'Kaliningrad Moscow Simferopol Kirov Volgograd Astrakhan Saratov Ulyanovsk Samara'),
   ...zones('Asia', 'Yekaterinburg Omsk Novosibirsk Barnaul Tomsk Novokuznetsk Krasnoyarsk Irkutsk Chita'),
@@ -37,7 +37,7 @@ export function looksRussian({ country, homeDomain, timeZone, locale }: UpdateSi
   if (isRussianDomain(homeDomain ?? '')) return true;
   const zone = timeZone?.trim() ?? '';
   if (RU_TIMEZONES.has(zone)) return true;
-  // A language doesn't outweigh where somebody lives.
+  // People who speak Russian in other countries reach all addresses.
   if (zone.includes('/')) return false;
   return [locale ?? []].flat().some((language) => RUSSIAN.test(language.trim()));
 }

@@ -1,4 +1,4 @@
-/** What is too much in a saved collection goes, the oldest first. */
+/** Removes the oldest entries of a collection until no more than `max` are left. */
 export function keepNewest(collection: Map<string, unknown> | Set<string>, max: number): void {
   for (const oldest of collection.keys()) {
     if (collection.size <= max) break;
@@ -6,17 +6,17 @@ export function keepNewest(collection: Map<string, unknown> | Set<string>, max: 
   }
 }
 
-/** Writes an entry of a saved map as its youngest. */
+/** Sets an entry of a map, and counts it as the newest. */
 export function setNewest<T>(map: Map<string, T>, key: string, value: T, max: number): void {
   map.delete(key);
   map.set(key, value);
   keepNewest(map, max);
 }
 
-/** No entry takes more than this part of the room: one that somebody made too long takes nobody's place. */
+/** An entry that takes a larger part of the space than this is left out, else it would push out many others. */
 const LONGEST = 1 / 8;
 
-/** The youngest entries that `room` characters hold. */
+/** The newest entries that together have no more than `room` characters as JSON. */
 export function newestWithin<T>(map: ReadonlyMap<string, T>, room: number): Record<string, T> {
   let left = room;
   const fits = (entry: [string, T]): boolean => {

@@ -1,11 +1,14 @@
-/** Spans of time that start with an action. A clock that was put back must not stretch one over years. */
+/**
+ * Tells whether something was done lately. A time far in the future doesn't count, else the answer would stay the same for years
+ * after a clock was put back.
+ */
 
 export const isRecent = (at: number, spanMs: number, now = Date.now()): boolean =>
   Math.abs(now - at) < spanMs;
 
 /**
- * At most one action for each key in a span: true when it may run now, which is then remembered. Keys may come from
- * outside by the thousand: old ones are dropped, and stand first, as a map has one span.
+ * Allows one action for each key in a span of time. True: it may run now, which the map remembers. Old keys are dropped from the
+ * start of the map, so all its keys need the same span.
  */
 export function mayRun(
   lastRuns: Map<string, number>,

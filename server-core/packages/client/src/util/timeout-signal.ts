@@ -1,4 +1,4 @@
-/** A request's time-out, also on platforms that lack the ready-made signal. */
+/** A signal that ends a request after a time, also on platforms without `AbortSignal.timeout`. */
 import { after } from './timers.ts';
 
 export function timeoutSignal(ms: number): AbortSignal {

@@ -11,7 +11,7 @@ export interface TimerOptions {
 
 type Job = () => unknown;
 
-/** Browsers return a number here, Node an object that can be told not to hold the process. */
+/** Lets the process end while the timer still runs. Browsers don't need this: their timers are mere numbers. */
 function release(handle: unknown): void {
   if (typeof handle !== 'object' || handle === null) return;
   if ('unref' in handle && typeof handle.unref === 'function') handle.unref();
@@ -29,7 +29,7 @@ export function repeat(ms: number, job: Job): Timer {
   return { stop: () => clearInterval(handle) };
 }
 
-/** A timer that waits for one thing at a time: without effect when it is set once more. */
+/** A timer for one job at a time. While it runs, setting it again has no effect. */
 export function alarm(start: typeof after = after) {
   let timer: Timer | null = null;
   return {
@@ -50,7 +50,7 @@ export function alarm(start: typeof after = after) {
   };
 }
 
-/** Has a job run once more, each time after twice the pause, until `reset`, after which `later` begins anew. */
+/** Repeats a job that fails. Each call of `later` waits twice as long as the one before, until `reset` begins anew. */
 export function retries(firstMs: number, lastMs: number, job: Job, start: typeof after = after) {
   const timer = alarm(start);
   let ms = firstMs;
@@ -66,7 +66,7 @@ export function retries(firstMs: number, lastMs: number, job: Job, start: typeof
   return {
     later,
     reset,
-    /** After the first pause at the latest, however long the present one is. */
+    /** Repeats the job after the first, shortest pause at the latest. */
     soon(): void {
       if (ms > 2 * firstMs) reset();
       later();
@@ -75,7 +75,7 @@ export function retries(firstMs: number, lastMs: number, job: Job, start: typeof
   };
 }
 
-/** A wait that a program may end in the middle of. */
+/** Waits, but does not keep the process alive. */
 export const pause = (ms: number): Promise<void> => new Promise((resolve) => after(ms, resolve));
 
 export const sleep = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));

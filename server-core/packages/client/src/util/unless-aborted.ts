@@ -1,4 +1,4 @@
-/** What the work gives, unless the signal comes before; it goes on all the same. */
+/** The result of the work, or an error as soon as the signal comes. The work itself goes on. */
 export const unlessAborted = <T>(signal: AbortSignal, work: Promise<T>): Promise<T> =>
   new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);
