@@ -49,7 +49,8 @@ export interface RoomSendMembers {
 export interface RoomSending {
   /**
    * Seals a message for each participant of a group that shares no key. Raises when nobody can be reached; `missed` are the members
-   * who can't. `isNew` asks about nobody's devices first. Then `isReadable` tells whether a member has others by now.
+   * who can't. A new message (`isNew`) is sealed for the devices that were known last. `isReadable` then finds out whether a member
+   * can read it on those that he has now.
    */
   envelopesFor(
     roomId: string,

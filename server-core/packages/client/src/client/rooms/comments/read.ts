@@ -43,7 +43,7 @@ export interface CommentReadingMembers {
   ): Promise<CommentPage>;
 }
 
-/** The post, and the comment's number. */
+/** Where a comment stands: its post, and its number there. */
 export interface CommentPlace {
   readonly thread: string;
   readonly cid: number;

@@ -10,7 +10,10 @@ const WORKERS = 8;
 /** The homeserver takes no more than 1000 from one request. */
 export const GRANTS_AT_ONCE = 500;
 
-/** A user whose account keys have changed since then can't open the wrap, and asks for the key. */
+/**
+ * Account keys of readers are asked for again after this time. A reader who has new ones by then can't open the wrap, and asks for
+ * the key.
+ */
 const RECENT_MS = 600_000;
 /**
  * The next text waits for the keys of all readers, but no longer than this for those of a silent homeserver. Without any wait they
@@ -37,7 +40,7 @@ export interface Gift {
   readonly users: readonly string[];
   /** Asked once this device knows the present account keys of the user. */
   keysFor(userId: string): Keys;
-  /** Also to accounts from before identity keys. */
+  /** Accounts from before identity keys get the key, too. */
   readonly toOldAccounts: boolean;
   /** Raises what the homeserver refuses. Otherwise the report names it. */
   readonly raises: boolean;

@@ -45,7 +45,7 @@ const newSilent = () => new BoundedMap<string, unknown>({ max: MAX_CHECKED, ttlM
 const SLOW_MS = 1000;
 
 export function authorKeys(c: Client): AuthorKeys {
-  /** "user|root|author key". */
+  /** Author keys whose certificate did not hold, as "user|root|author key". */
   const refused = new BoundedMap<string, true>({ max: MAX_CHECKED, ttlMs: AK_RETRY_MS });
 
   /** Makes this device's author key, when it signs for the first time. */

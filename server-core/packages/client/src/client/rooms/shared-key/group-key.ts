@@ -50,7 +50,10 @@ export interface GroupKeyMembers {
   rotateGk(roomId: string, expect?: number): Promise<Rotation>;
   /** `all`: also to those who have the key by the homeserver's word. */
   gkHeal(roomId: string, options?: { all?: boolean }): Promise<HealReport>;
-  /** Every group and closed section that the user reads, each at most once in ten minutes. */
+  /**
+   * Gives the keys of all groups and closed sections that the user reads to members who lack them, each at most once in ten
+   * minutes.
+   */
   gkHealAll(): Promise<void>;
   /** How many members could read the group after its conversion. */
   gkReadiness(roomId: string): Promise<Readiness>;
