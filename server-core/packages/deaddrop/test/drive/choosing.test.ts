@@ -10,6 +10,7 @@ import { DriveClock } from '../../src/drive/fleet/drive-clock.ts';
 import { hrwPick, weightedPick, zonedPick } from '../../src/drive/fleet/pickers.ts';
 import { Silence } from '../../src/drive/fleet/silence.ts';
 import { type FleetView, planChunk } from '../../src/drive/healing/plan.ts';
+import type { FormerDrive } from '../../src/drive/records/catalog.ts';
 import type { FleetCandidate } from '../../src/drive/types.ts';
 
 const drive = (id: string, zone = '', free = 1e9, rest: Partial<FleetCandidate> = {}): FleetCandidate => ({
@@ -86,7 +87,7 @@ test('what a chunk needs', () => {
     const byId = new Map(drives.map((one) => [one.id, one]));
     return { drives, byId, rf, now, inGrace: (id) => waited.includes(id), forgetMs: 500 };
   };
-  const plan = (targets: string, fleet: FleetView, gone: [string, number][] = []) => {
+  const plan = (targets: string, fleet: FleetView, gone: [string, FormerDrive][] = []) => {
     const { record, drops, due, picks } = planChunk(
       'k',
       { size: 1, targets: [...targets], gone: new Map(gone) },
@@ -106,14 +107,14 @@ test('what a chunk needs', () => {
     ['one gone, replaced', plan('abc', view(3, 'abd')), ['abc', '', 0, 'c', 1]],
     ['one gone, nobody else there', plan('abc', view(3, 'ab')), ['abc', '', 0, 'c', 0]],
     ['fewer copies wanted', plan('abc', view(2, 'abc')), [expectKept(view(2, 'abc')), '', 1, '', 0]],
-    ['back, and not needed', plan('abc', view(3, 'abcd'), [['d', 900]]), ['abc', '', 1, '', 0]],
-    ['back, and welcome', plan('ab', view(3, 'abd'), [['d', 900]]), ['abd', '', 0, '', 0]],
+    ['back, and not needed', plan('abc', view(3, 'abcd'), [['d', { at: 900 }]]), ['abc', '', 1, '', 0]],
+    ['back, and welcome', plan('ab', view(3, 'abd'), [['d', { at: 900 }]]), ['abd', '', 0, '', 0]],
     [
       'back, but where nobody vouches for it',
-      plan('ab', view(3, 'abd'), [['d', -900]]),
+      plan('ab', view(3, 'abd'), [['d', { at: 900, isDoubtful: true }]]),
       ['ab', 'd', 0, '', 1],
     ],
-    ['never came back', plan('abc', view(3, 'abc'), [['x', 400]]), ['abc', '', 0, '', 0]],
+    ['never came back', plan('abc', view(3, 'abc'), [['x', { at: 400 }]]), ['abc', '', 0, '', 0]],
   ] as const)
     assert.deepEqual(found, expected, name);
 

@@ -55,13 +55,18 @@ test('an order to delete one copy deletes no other, whoever passes it on', async
 });
 
 test('a node that names other drives on and on makes no record grow without end', async (t) => {
-  const catalog = new Catalog(join(emptyFolder(t), 'catalog.db'), assert.fail);
+  const path = join(emptyFolder(t), 'catalog.db');
+  const catalog = new Catalog(path, () => {});
   const [id, ...drives] = Array.from({ length: 100 }, () => randomHex(32));
   catalog.set(String(id), { size: 1, targets: [] });
-  for (const drive of drives) catalog.move(String(id), [], [drive], Date.now());
-  const gone = [...(catalog.get(String(id))?.gone?.keys() ?? [])];
+  for (const drive of drives) catalog.move(String(id), [], [drive]);
+  catalog.doubt(String(id), drives.slice(-1));
   await catalog.close();
-  assert.deepEqual(gone, drives.slice(-64));
+  const saved = new Catalog(path, () => {});
+  const gone = saved.get(String(id))?.gone ?? new Map();
+  await saved.close();
+  assert.deepEqual([...gone.keys()], drives.slice(-64));
+  assert.equal([...gone.values()].filter(({ isDoubtful }) => isDoubtful).length, 1);
 });
 
 test('owners with long names leave a chunk its note, and can’t give it up for all', () => {

@@ -1,5 +1,6 @@
 /** Deletes chunks that no owner needs any more from all drives that this node knows, a few at a time. */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
+import type { FormerDrive } from '../records/catalog.ts';
 import type { HubState } from '../state.ts';
 import { dropCopy } from './placement.ts';
 
@@ -7,7 +8,7 @@ const PARALLEL = 16;
 const LOOKS_A_TURN = 500;
 
 /** Drives that may have a copy, and since when each is waited for. */
-type Waiting = Map<string, number>;
+type Waiting = Map<string, FormerDrive>;
 
 export type Deletions = ReturnType<typeof createDeletions>;
 
@@ -102,10 +103,12 @@ export function createDeletions(hub: HubState) {
     const { holders, catalog, timing } = hub;
     const { targets = [], gone = [] } = catalog.leaving.get(chunkId) ?? {};
     const now = Date.now();
-    const isAwaited = (at: number) => Math.abs(now - Math.abs(at)) < timing.GONE_FORGET_MS;
+    const isAwaited = ({ at }: FormerDrive) => Math.abs(now - at) < timing.GONE_FORGET_MS;
     return new Map([
-      ...[...gone].filter(([, at]) => isAwaited(at)),
-      ...[...holders.of(chunkId).map(({ driveId }) => driveId), ...targets].map((id) => [id, now] as const),
+      ...[...gone].filter(([, former]) => isAwaited(former)),
+      ...[...holders.of(chunkId).map(({ driveId }) => driveId), ...targets].map(
+        (id) => [id, { at: now }] as const,
+      ),
     ]);
   }
 

@@ -156,8 +156,10 @@ function remember(
   catalog.set(id, { targets: [], ...catalog.get(id), size: bytes.length, from });
   // Absent drives stay in the record: one of them may have the only copy.
   const away = former.filter((drive) => !live.has(drive));
-  catalog.move(id, placed, away, Date.now());
+  catalog.move(id, placed, away);
   // An unconfirmed copy is noted as doubtful. Healing deletes it once there are enough others.
-  const doubted = missed.filter((drive) => !former.includes(drive));
-  catalog.move(id, [], doubted, -Date.now());
+  catalog.doubt(
+    id,
+    missed.filter((drive) => !former.includes(drive)),
+  );
 }

@@ -30,7 +30,7 @@ export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'
     }
     if (!keeper) return;
     log(`[drive] ${keeper} не отдаёт копии, которые подтвердил: день без него`);
-    for (const driveId of fleet.leaveOut(keeper)) await catalog.doubt(driveId);
+    for (const driveId of fleet.leaveOut(keeper)) await catalog.doubtAllOn(driveId);
   }
 
   /** Finds a copy to check. The search goes on where the last one ended, so that every chunk has its turn. */
@@ -71,7 +71,7 @@ export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'
     if (await peers.get(endpoint, chunkId)) return false;
     if (peers.isSilent(endpoint) || (await peers.has(endpoint, chunkId)) === undefined) return false;
     if (!catalog.get(chunkId)?.targets.includes(id)) return false;
-    catalog.move(chunkId, [], [id], -Date.now());
+    catalog.doubt(chunkId, [id]);
     catalog.commitSoon();
     return true;
   }

@@ -34,7 +34,7 @@ export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Pro
   if (drops.length > 0) await catalog.commit();
   const kept: string[] = [];
   for (const drive of drops) if (!(await dropCopy(hub, chunkId, drive))) kept.push(drive.id);
-  if (kept.length > 0) catalog.move(chunkId, [], kept, -Date.now());
+  catalog.doubt(chunkId, kept);
   if (drops.length > kept.length) {
     const count = drops.length - kept.length;
     log(`[drive] rf↓: снял ${count} лишн. копи(й) ${short(chunkId)} (теперь ${rf})`);
@@ -43,15 +43,14 @@ export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Pro
 
   const made = await makeCopies(hub, chunkId, picks, [...live, ...doubted]);
   const missed = picks.map(({ id }) => id).filter((id) => !made.includes(id));
-  if (missed.length > 0) catalog.move(chunkId, [], missed, -Date.now());
+  catalog.doubt(chunkId, missed);
   if (made.length === 0) {
-    const empty = await emptyHolders(hub, chunkId, live);
     // These drives stay in the record as doubtful: one may only have left its node a moment ago.
-    if (empty.length > 0) catalog.move(chunkId, [], empty, -Date.now());
+    catalog.doubt(chunkId, await emptyHolders(hub, chunkId, live));
     return false;
   }
   const replaced = due.slice(0, made.length);
-  const isKept = catalog.move(chunkId, made, replaced, Date.now());
+  const isKept = catalog.move(chunkId, made, replaced);
   if (isKept) {
     const { length } = live;
     log(`[drive] heal ${short(chunkId)} копий ${length}→${length + made.length}/${rf}`);

@@ -52,10 +52,10 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
   const drops: FleetCandidate[] = [];
   const doubted: FleetCandidate[] = [];
 
-  for (const [id, at] of record.gone ?? []) {
+  for (const [id, { at, isDoubtful }] of record.gone ?? []) {
     const drive = byId.get(id);
     if (drive) {
-      if (live.length < rf && at < 0) {
+      if (live.length < rf && isDoubtful) {
         doubted.push(drive);
         continue;
       }
@@ -66,12 +66,12 @@ export function planChunk(chunkId: string, record: CatalogRecord, view: FleetVie
         live.push(drive);
         if (!targets.includes(id)) targets.push(id);
       }
-    } else if (now - Math.abs(at) > view.forgetMs) gone.delete(id);
+    } else if (now - at > view.forgetMs) gone.delete(id);
   }
 
   const missing = targets.filter((id) => !byId.has(id));
   if (live.length >= rf) {
-    for (const id of missing) gone.set(id, now);
+    for (const id of missing) gone.set(id, { at: now });
     const kept = live.length > rf ? zonedPick(chunkId, live, rf) : live;
     drops.push(...live.filter((drive) => !kept.includes(drive)));
     const left = live.filter((drive) => kept.includes(drive));
