@@ -126,7 +126,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     const owner = ownerIn(request);
     const body = (await fieldsIn(request, 4 * MIB)) ?? {};
     if (!owner) return refusal(400, 'no-owner');
-    const names = await hub.ownerProof.provenNames(owner, request.path, body, keyIn(request));
+    const names = await hub.provenNames(owner, request.path, body, keyIn(request));
     if (names.length === 0) return refusal(403, 'bad-sig');
     return { ok: true, ...(await hub.release(names, chunkIds(body.ids))) };
   }
@@ -137,7 +137,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     const body = await fieldsIn(request, 16 * MIB);
     if (!owner) return refusal(400, 'no-owner');
     if (!Array.isArray(body?.keep)) return badRequest();
-    const names = await hub.ownerProof.provenNames(owner, request.path, body, keyIn(request));
+    const names = await hub.provenNames(owner, request.path, body, keyIn(request));
     if (names.length === 0) return refusal(403, 'bad-sig');
     const graceSec = Number(body.graceSec) || 0;
     return hub.reconcile(names, new Set(chunkIds(body.keep)), { askedAt, graceSec, from: senderOf(request) });

@@ -9,7 +9,7 @@ import { signText } from '@tarvesk/network';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { listen, serve } from '../../../../../tests/ports.ts';
 import type { FleetNode } from '../../src/drive/fleet/fleet.ts';
-import { createNotary, readNote } from '../../src/drive/inheritance/notes.ts';
+import { createNotary } from '../../src/drive/inheritance/notes.ts';
 import { Catalog } from '../../src/drive/records/catalog.ts';
 import { HeldForOthers } from '../../src/drive/records/held-for-others.ts';
 import { ask, asPeer, idOf, put, startHubNode, until } from './hub-node.ts';
@@ -67,20 +67,6 @@ test('a node that names other drives on and on makes no record grow without end'
   await saved.close();
   assert.deepEqual([...gone.keys()], drives.slice(-64));
   assert.equal([...gone.values()].filter(({ isDoubtful }) => isDoubtful).length, 1);
-});
-
-test('owners with long names leave a chunk its note, and can’t give it up for all', () => {
-  const id = randomHex(32);
-  const long = Array.from({ length: 17 }, (_, n) => '"'.repeat(310) + n);
-  for (const [owners, isComplete] of [
-    [['alice:x.org', ...long], false],
-    [Array.from({ length: 17 }, (_, n) => `user${n}:x.org`), false],
-    [Array.from({ length: 16 }, (_, n) => `user${n}:x.org`), true],
-  ] as const) {
-    const note = readNote(notaryOf(owners).keep(id, elsewhere(randomHex(32))), 'keep', id);
-    assert.ok(note);
-    assert.deepEqual([note.owners[0], note.owners.includes('?')], [owners[0], !isComplete]);
-  }
 });
 
 test('a node that claims what a lost coordinator left can’t delete it, and keeps nobody from going on with it', async (t) => {
@@ -267,15 +253,6 @@ test('strangers’ notes have one bound together, those of nodes in the registry
     ['n', 'other'].map((node) => held.hasRoomFor({ ...note, node })),
     [false, true],
   );
-  await held.close();
-});
-
-test('many claims to a chunk keep no coordinator’s note from being kept', async (t) => {
-  const held = new HeldForOthers(join(emptyFolder(t), 'held.db'), () => {});
-  const note = { owners: [], drives: [], at: 1 };
-  for (let n = 0; n < 9; n++) held.keep('chunk', { ...note, node: `claims${n}`, ...(n > 7 && { by: 'x' }) });
-  held.keep('chunk', { ...note, node: 'own' });
-  assert.deepEqual([held.of('chunk').length, held.of('chunk').at(-1)?.node], [9, 'own']);
   await held.close();
 });
 

@@ -467,7 +467,7 @@ test('nobody clears away chunks while it is unknown whose they are', async (t) =
   assert.ok(await again.hub.have(idOf(bytes)));
 });
 
-test('a homeserver must sign what it says of its chunks, each time anew', async (t) => {
+test('a homeserver must sign what it says of its chunks', async (t) => {
   const server = homeserver('x.org', { isKeyTold: false });
   const serverKey = (domain: string) => (domain === 'x.org' ? server.key : undefined);
   const { url } = await startHubNode(t, { serverKey });
@@ -475,29 +475,17 @@ test('a homeserver must sign what it says of its chunks, each time anew', async 
   const body = { keep: [], owner: 'srv:x.org' };
   assert.equal(await server.post(url, 'reconcile', body), 403);
   assert.equal(await server.post(url, 'reconcile', server.signed('delete', body)), 403);
-  const good = server.signed('reconcile', body);
-  assert.equal(await server.post(url, 'reconcile', good), 1);
-  assert.equal(await server.post(url, 'reconcile', good), 403, 'overheard and repeated');
+  assert.equal(await server.post(url, 'reconcile', server.signed('reconcile', body)), 1);
 });
 
-test('a request to delete counts for the owner whom it names, once, also after a restart', async (t) => {
+test('a request to delete counts for the owner whom it names', async (t) => {
   const server = homeserver('x.org');
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const node = await startHubNode(t);
-  async function put(url: string) {
-    await server.put(url, randomBytes(10));
-    t.mock.timers.tick(1);
-  }
-  await put(node.url);
+  const { url } = await startHubNode(t);
+  await server.put(url, randomBytes(10));
   const of = (owner?: string) => server.signed('reconcile', { keep: [], ...(owner && { owner }) });
-  assert.equal(await server.post(node.url, 'reconcile', of('mallory:x.org')), 403);
-  const good = of('srv:x.org');
-  assert.equal(await server.post(node.url, 'reconcile', good), 1);
-  await put(node.url);
-  await node.stop();
-
-  const { url } = await startHubNode(t, { dir: node.dir });
-  assert.equal(await server.post(url, 'reconcile', good), 403);
+  assert.equal(await server.post(url, 'reconcile', of('mallory:x.org')), 403);
+  assert.equal(await server.post(url, 'reconcile', of('srv:x.org')), 1);
+  await server.put(url, randomBytes(10));
   assert.equal(await server.post(url, 'reconcile', of()), 1, 'from an older homeserver');
 });
 

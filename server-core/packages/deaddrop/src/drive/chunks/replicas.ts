@@ -52,8 +52,8 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
   }
 
   /**
-   * Deletes the copy on one drive, or all copies on this node's drives. A copy stays if another coordinator counts on it,
-   * or if this node itself coordinates the chunk.
+   * Deletes the copy on one drive, by a signed order. Other programs' nodes don't sign, and mean all copies that this
+   * node has taken. A copy stays if another coordinator counts on it, or if this node itself coordinates the chunk.
    */
   async function remove(
     chunkId: string,
@@ -70,7 +70,9 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     if (others.length > 0 && !note) return { ok: false };
 
     const own = catalog.get(id)?.targets ?? [];
-    const given = note ? [note.drives[0] ?? driveId?.toLowerCase() ?? ''] : givenUp(id, driveId);
+    const named = driveId?.toLowerCase() ?? '';
+    const confirmed = holders.of(id).map((stay) => stay.driveId);
+    const given = note ? [note.drives[0] ?? named] : [...new Set([named, ...confirmed])];
     for (const drive of given) {
       if (own.includes(drive) || others.some(({ drives }) => drives.includes(drive))) continue;
       workers.delete(drive, id);
@@ -94,16 +96,6 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     const isCountedOn = drives.some((drive) => workers.entries.has(drive)) || fleet.isAnyAwaited(drives);
     if (note && isCountedOn) held.keep(chunkId, { ...note, drives });
     else held.remove(chunkId, node);
-  }
-
-  /** The drives that an unsigned order means. It may name one that never had the copy, because another took it. */
-  function givenUp(chunkId: string, driveId: string | undefined): string[] {
-    const { holders, workers } = hub;
-    const confirmed = holders.of(chunkId).map((stay) => stay.driveId);
-    const drive = driveId?.toLowerCase();
-    if (!drive) return confirmed;
-    // A drive that is here may have taken the copy before this node was started. Then the other copies stay.
-    return confirmed.length === 0 || workers.entries.has(drive) ? [drive] : confirmed;
   }
 
   /** Looks for a copy on this node. Its drives are asked only if the coordinator says that one of them has the chunk. */

@@ -22,11 +22,6 @@ export interface Note {
 
 /** How long a note is valid. After that an eavesdropper can't repeat an order to delete. */
 const VALID_MS = 10 * 60 * 1000;
-const MAX_OWNERS = 16;
-/** The most bytes for the owners' names, so that the whole note fits into `MAX_NOTE`. */
-const OWNERS_BYTES = 3500;
-/** Stands for owners who don't fit into the note. Nobody can give the chunk back for them, so it stays. */
-const FURTHER_OWNERS = '?';
 const MAX_DRIVES = 32;
 const MAX_NOTE = 8192;
 
@@ -45,19 +40,8 @@ export function writeNote(
   chunkId: string,
   note: Note & { readonly endpoint: string },
 ): string {
-  const owners = fitting(note.owners);
-  const payload = Buffer.from(JSON.stringify({ ...note, owners })).toString('base64url');
+  const payload = Buffer.from(JSON.stringify(note)).toString('base64url');
   return `${payload}.${sign(signedText(purpose, chunkId, payload))}`;
-}
-
-/** Cuts the list of owners. A stranger can upload a chunk for any number of names, and too long a note is refused. */
-function fitting(owners: readonly string[]): readonly string[] {
-  let bytes = 0;
-  const end = owners.findIndex((owner, at) => {
-    bytes += Buffer.byteLength(JSON.stringify(owner)) + 1;
-    return bytes > OWNERS_BYTES || (at === MAX_OWNERS - 1 && owners.length > MAX_OWNERS);
-  });
-  return end < 0 ? owners : [...owners.slice(0, end), FURTHER_OWNERS];
 }
 
 /** Writes this node's notes to the holders of its chunks. */
@@ -89,5 +73,5 @@ export function readNote(text: unknown, purpose: Purpose, chunkId: string): Note
   if (!isSignedText(node, signature, signedText(purpose, chunkId.toLowerCase(), payload))) return undefined;
   const drives = listOf(note.drives).filter(isDriveId).slice(0, MAX_DRIVES);
   const owners = listOf(note.owners).filter((owner) => typeof owner === 'string');
-  return { node, owners: owners.slice(0, MAX_OWNERS), drives, at };
+  return { node, owners, drives, at };
 }

@@ -69,17 +69,10 @@ export class HeldForOthers {
     return tree.hasRoom(owner, sizeOf(note), { free: total - tree.weight, total });
   }
 
-  /**
-   * Keeps a coordinator's latest note in place of its former one. When a chunk has too many notes, that of a node in the
-   * registry replaces a stranger's: else strangers could push it out, and then have the chunk deleted.
-   */
+  /** Keeps a coordinator's latest note in place of its former one. */
   keep(chunkId: string, note: Note): void {
     const others = this.of(chunkId).filter(({ node }) => node !== note.node);
-    if (others.length >= MAX_NOTES) {
-      if (note.by !== undefined) return;
-      const stranger = others.findIndex(({ by }) => by !== undefined);
-      if (stranger >= 0) others.splice(stranger, 1);
-    }
+    if (others.length >= MAX_NOTES) return;
     this.#set(chunkId, [...others, this.#compact(note)]);
     this.#table.commitSoon();
   }
