@@ -1,4 +1,4 @@
-/** What delivery does now and then, and keeps at the end. */
+/** The periodic jobs of delivery, and what it saves at the end. */
 import type { Area, Home } from '../runtime/home.ts';
 
 export const deliveryArea = ({ delivered: { persistDelivered }, scheduled }: Home): Area => ({

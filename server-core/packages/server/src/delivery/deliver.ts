@@ -17,7 +17,7 @@ export function createDelivery(options: DeliveryOptions) {
     if (!isPaid) options.intake.records.assertRoom(payerOf(rules, from));
     const { gone: code } = await local.deliverLocal(envelope);
     if (code) return { delivered: false, gone: code, ...gone.goneBody(envelope.to, code) };
-    // Also for a dropped envelope: the sender learns neither of a block nor of a wiped chat.
+    // A dropped envelope counts as delivered, too: the sender must learn neither of a block nor of an erased chat.
     return { delivered: true };
   }
 
@@ -45,7 +45,7 @@ export function createDelivery(options: DeliveryOptions) {
     ...createFate(options),
     ...createGaps(options, gone),
     mediaPolicyFor: createMediaPolicy(store),
-    /** `isPaid`: its room was counted when the sender left it here. */
+    /** `isPaid`: the envelope was counted among the sender's when he left it here. */
     deliver: async (envelope: Envelope, isPaid = false): Promise<DeliveryResult> =>
       rules.isLocal(envelope.to) ? deliverHere(envelope, isPaid) : deliverElsewhere(envelope),
   };

@@ -18,7 +18,7 @@ export function createDeliveredCounter(store: Pick<Store, '_meta'>) {
         store._meta(KEY, String(total));
         dirty = false;
       } catch {
-        // Still dirty: the next save in 30 s tries again.
+        // The count is saved again in 30 seconds.
       }
     },
   };

@@ -46,7 +46,7 @@ export function createGaps(
     const purged: string[] = [];
     for (const msgId of msgIds) {
       if (store.isPurged(to, msgId, requester ?? undefined)) {
-        // Nothing to fetch any more; older senders then stop watching the message.
+        // The recipient has deleted the message: without gaps, older senders stop asking about it.
         gaps[msgId] = [];
         acked[msgId] = devices;
         purged.push(msgId);
@@ -86,7 +86,7 @@ export function createGaps(
     ): Promise<Record<string, unknown>> {
       if (rules.isLocal(to)) return localGaps(to, msgIds, requester);
       const report = await askServer(to, msgIds, requester).catch(() => null);
-      // Without an answer there are no gaps: a sender would otherwise send everything again.
+      // A silent homeserver counts as having no gaps, or the sender would send everything again.
       return report ?? { devices: [], gaps: {} };
     },
     /** The user's signed device list; null when there is none. */

@@ -2,7 +2,7 @@
 import { GONE_TEXT, type GoneCode } from '@tarvesk/wire';
 import type { DeliveryOptions } from './types.ts';
 
-/** For another homeserver's word on an account. */
+/** How long another homeserver is waited for when it is asked about an account. */
 const PATIENCE_MS = 3000;
 
 export function createGone({ store, rules, federation }: DeliveryOptions) {
@@ -10,7 +10,7 @@ export function createGone({ store, rules, federation }: DeliveryOptions) {
     try {
       return store.getTombstone(userId);
     } catch {
-      // Better to deliver to a deleted account than to refuse a living one.
+      // The store has failed. Better to deliver to a deleted account than to refuse a living one.
       return null;
     }
   }
@@ -32,7 +32,7 @@ export function createGone({ store, rules, federation }: DeliveryOptions) {
 
   return {
     recipientGone,
-    /** The same of anybody, as his own homeserver says it. Undefined when that is silent, or too old to tell. */
+    /** What the homeserver of any user says about his account. Undefined when it is silent, or too old to tell. */
     async accountState(userId: string): Promise<unknown> {
       if (rules.isLocal(userId)) return recipientGone(userId) ?? 'ok';
       const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });

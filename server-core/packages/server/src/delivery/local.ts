@@ -8,10 +8,10 @@ import type { Gone } from './gone.ts';
 import { isBetweenPeople, noteWritten } from './service-envelope.ts';
 import type { DeliveryOptions } from './types.ts';
 
-/** A "dropped" envelope counts as delivered, so that its sender learns nothing. */
+/** What became of an envelope. A dropped one counts as delivered, so that its sender learns nothing. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
-/** One with all keys that a device holds is half as long. */
+/** The longest envelope with keys: all keys of a device take half of it. */
 const KEY_NOTE_BYTES = 64 * 1024;
 
 export function createLocalDelivery(
@@ -22,9 +22,9 @@ export function createLocalDelivery(
     Boolean(sender) && sender !== target && includes(store.getPrivacy(target)?.blocked, sender);
 
   /**
-   * True when `to` has blocked the sender. In a room that both share the block does not count, and only the room itself
-   * can say so: `byRoom` is set when its home server brings the envelope. The keys that open what is written there come apart
-   * from it, show nothing and are short.
+   * Whether the recipient has blocked the sender. In a room that both share a block does not count: that the envelope is from the
+   * room, only the room can say, and `byRoom` is set when its homeserver brings it. Keys for texts of the room come as envelopes
+   * of their own. They show nothing, and are let through if they are short.
    */
   const isUnwelcome = (envelope: Envelope, byRoom = false): boolean => {
     const { to, from, roomId, msgId, kind } = envelope;
@@ -34,8 +34,8 @@ export function createLocalDelivery(
   };
 
   /**
-   * True when the envelope names a room of another server, and that says that the sender is not in it. What the room itself
-   * brings is late at most.
+   * Whether the room of another homeserver says that the sender is not in it. The room itself is believed: what it brings may
+   * only be late.
    */
   const isOutsider = async (
     { to, from, roomId }: Envelope,
@@ -48,7 +48,7 @@ export function createLocalDelivery(
     mayPost(String(roomId), from) === null &&
     (await mayPostAway?.(String(roomId), from, to, isRead)) === false;
 
-  /** The whole decision and the new row; changes nothing but the store. */
+  /** Decides about the envelope, and stores it. Nobody is told yet. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {
     const { to, roomId, redeliver } = envelope;
     // A sender must not learn of the block.
@@ -57,14 +57,14 @@ export function createLocalDelivery(
     const held = store.heldCopies(to, envelope);
     // The recipient could not decrypt the first copy and asked for another.
     if (held.full || (held.repeat && !redeliver)) return 'repeat';
-    // What was deleted must not come back by a late retry.
+    // A deleted message must not come back by a late retry.
     if (held.purged) return 'dropped';
     const text = JSON.stringify(envelope);
     const entry = store.appendHistory(to, { roomId: roomId ?? null, envelope, text });
     return { entry, text, isFirst: !held.any };
   }
 
-  /** Tells the devices of what is safely stored. False for a repeat. */
+  /** Tells the recipient's devices once the message is safely stored. Returns false for a repetition. */
   function announce(envelope: Envelope, kept: Kept): boolean {
     if (kept === 'repeat') return false;
     if (kept === 'dropped') return true;
@@ -82,8 +82,8 @@ export function createLocalDelivery(
     isUnwelcome,
     isOutsider,
     /**
-     * A repeat is not new, nor is what was written to somebody gone. `payer` is the homeserver that brings it; without one
-     * the sender pays for its room.
+     * `isNew` is false for a repetition, and when the recipient is gone. `payer` is in whose room the envelope counts: the
+     * sender's, unless another homeserver brings it.
      */
     async deliverLocal(
       envelope: Envelope,
@@ -102,10 +102,10 @@ export function createLocalDelivery(
   };
 }
 
-/** Whoever has written it, wherever he is. */
+/** In whose room the messages of this sender count. */
 export const payerOf = ({ isLocal, domainOf }: Pick<Rules, 'isLocal' | 'domainOf'>, sender: string): Payer =>
   isLocal(sender) ? userPays(sender) : peerPays(domainOf(sender) ?? sender, sender);
 
-/** Privacy lists come from clients and are stored as they were sent. */
+/** Privacy lists come from clients, and may be anything. */
 export const includes = (list: unknown, userId: string | null): boolean =>
   Array.isArray(list) && list.includes(userId);

@@ -9,8 +9,9 @@ const ROUTING_FIELDS = ['from', 'msgId', 'fromDevice', 'toDevice', 'roomId', 'ki
 export const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
 /**
- * Devices take their messages in order: on a phone's line others wait minutes behind the longest. So that is only for people to
- * whom the recipient has written. A room's home may name any author.
+ * Tests the fields and the length of an envelope. Devices read messages in order, so on a phone's line all others wait minutes
+ * behind a very long one. Only people to whom the recipient has written may send those: a room's homeserver could name any
+ * author.
  */
 export function assertRoutable(envelope: Fields, from: unknown, { isPeer }: Pick<Store, 'isPeer'>): void {
   if (ROUTING_FIELDS.some((name) => typeof (envelope[name] ?? '') !== 'string'))

@@ -8,7 +8,7 @@ export const isServiceEnvelope = ({ kind, rekey }: Envelope): boolean =>
 export const isBetweenPeople = (envelope: Envelope): boolean =>
   Boolean(envelope.from) && envelope.from !== envelope.to && !isServiceEnvelope(envelope);
 
-/** Who was written to may answer at length, and invite into groups. */
+/** Notes that the sender has written to the recipient, who may then answer at length and invite him into groups. */
 export function noteWritten({ addPeer }: Pick<Store, 'addPeer'>, envelope: Envelope): void {
   if (isBetweenPeople(envelope) && !envelope.roomId) addPeer(envelope.from, envelope.to);
 }

@@ -10,7 +10,7 @@ import type { NewArchiveCopy } from '../store/index.ts';
 
 const MAX_ITEMS = 500;
 const MAX_FORGOTTEN = 20_000;
-/** A chat may have very many, and others want their turn. */
+/** Copies of a long chat are removed in steps of this many, so that requests of others are answered in between. */
 const FORGOTTEN_A_STEP = 200;
 const MAX_REMEMBERED_SIZES = 10_000;
 const LEAST_MAX_BYTES = 64 * 1024 * 1024;
@@ -21,7 +21,7 @@ const MESSAGE_ID = /^[A-Za-z0-9_.:!@-]{1,128}$/;
 
 const isId = (value: unknown, form: RegExp): value is string => typeof value === 'string' && form.test(value);
 
-/** The chat as the archive names it: a peer or a room. */
+/** The chat of an archived message: a peer or a room. */
 export function archivedChat(value: unknown): string {
   if (!isId(value, CHAT)) throw new AppError('Нужен chat', { status: 400 });
   return value;
@@ -30,7 +30,7 @@ export function archivedChat(value: unknown): string {
 const wholeNumber = (value: unknown, least: number): number =>
   typeof value === 'number' ? Math.max(least, Math.floor(value)) : least;
 
-/** An item that does not fit is left out, and the others are kept. */
+/** A malformed item is left out, and the others are stored. */
 function toCopy(item: unknown): NewArchiveCopy | [] {
   if (!isFields(item)) return [];
   const { chat, msgId, at, ver, blob } = item;
@@ -44,7 +44,7 @@ export function createArchive({
   intake,
   archiveMaxBytes = numberFromEnv('TARVESK_ARCHIVE_MAX_BYTES', USUAL_MAX_BYTES, LEAST_MAX_BYTES),
 }: Pick<Services, 'store' | 'intake'> & { archiveMaxBytes?: number }) {
-  /** The size when it was last counted, and all that was written since: never less than the archive really has. */
+  /** By user, the archive's size when it was last counted and all that was written since: never less than it really has. */
   const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });
 
   async function stats(userId: string): Promise<{ count: number; bytes: number; head: number }> {
@@ -56,7 +56,7 @@ export function createArchive({
     return { count, bytes, head };
   }
 
-  /** Counting walks through the whole archive, so it is done again only when it may decide. */
+  /** The archive is counted again only when its remembered size would refuse a write. */
   async function archiveSize(userId: string): Promise<number> {
     const known = sizes.get(userId);
     return known !== undefined && known <= archiveMaxBytes ? known : (await stats(userId)).bytes;
@@ -66,7 +66,7 @@ export function createArchive({
     maxBytes: archiveMaxBytes,
     stats,
 
-    /** `stored` null: the archive is full, with so many bytes, and nothing was taken. */
+    /** `stored` is null when the archive is full and nothing was taken. `bytes` is its size. */
     async put(userId: string, items: unknown): Promise<{ stored: number | null; bytes: number }> {
       const copies = Array.isArray(items) ? items.slice(0, MAX_ITEMS).flatMap(toCopy) : [];
       const bytes = await archiveSize(userId);
@@ -78,7 +78,7 @@ export function createArchive({
       return { stored, bytes: bytes + added };
     },
 
-    /** No id at all means the whole chat; ids of which none can be right must not. */
+    /** Without any id the whole chat is forgotten. A list of wrong ids forgets nothing. */
     async forget(userId: string, chat: string, msgIds: unknown): Promise<number> {
       intake.needful.take(userPays(userId), msgIds);
       const named = Array.isArray(msgIds) && msgIds.length > 0;

@@ -33,8 +33,8 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
   }
 
   /**
-   * Copies may still be on their way from one of the user's devices, which learns of the deletion here. Gives how many were
-   * still to go out from here.
+   * The homeserver holds no copy of the message. One may still be on its way from a device of the user, and is kept back from now
+   * on. Returns how many scheduled copies were dropped.
    */
   function forbid(me: string, deletion: Deletion): number {
     const { msgId, peer } = deletion;
@@ -47,19 +47,20 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
   }
 
   /**
-   * The room's home decides, and tells the members. Its journal alone says what the ids of posts mean; a message that is none
-   * stands in the copies of each member.
+   * The room's homeserver decides first, and tells the members: only its journal knows the ids of posts. What is no post there is
+   * a message of which each member has a copy.
    */
   async function deleteInRoom(me: string, { msgId, roomId }: Deletion): Promise<Deleted> {
     const post = await rooms.clientRoomOp('channel-delete', me, { roomId, msgId });
     const isGone = post.status === 404 && fieldsOf(post.data).error === NO_MESSAGE;
     if (post.status !== 200 && !isGone) return { affected: 0, post };
-    // His own, also of what is still being sent: the others hear of it from there.
+    // The user's own files go at once, also those of a message that is still being sent. Other members hear of it from the room's
+    // homeserver.
     storage.removeOfMessage(roomId, msgId, me);
     const outcome = notices.performDelete(msgId, me, roomId);
     if (isGone && !outcome.ok) throw notAllowed();
     const affected = logged(me, msgId, roomId, outcome);
-    // It is noted for him all the same, also when he is a stranger to the room.
+    // The deletion is noted for the user, also when he is no member of the room, and takes room of his.
     if (affected === 0 && isGone) intake.needful.take(payerOf(rules, me), { msgId, roomId });
     store.takeAway(me, msgId, roomId, me);
     return isGone && affected > 0 ? { affected } : { affected, post };

@@ -9,7 +9,7 @@ import { assertEditable } from '../notices/index.ts';
 import type { MessagesNeeds } from './needs.ts';
 import { isBarred } from './room-right.ts';
 
-/** One for each device of the members of the largest group whose messages are encrypted for each. */
+/** As many as there are devices in the largest group without a shared key. */
 const MAX_ENVELOPES = 10_000;
 
 export function createEdit({ store, intake, rooms, notices, now, log }: MessagesNeeds) {
@@ -18,7 +18,7 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
       await notices.deliverEdit(edit);
       return true;
     } catch (error) {
-      // The other recipients still get theirs.
+      // The other recipients still get the edit.
       log(`правка: ${errorMessage(error)}`);
       return false;
     }
@@ -44,13 +44,13 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
       const editedAt = now();
       let lost = 0;
       for (const envelope of envelopes) {
-        // Each looks at all copies that there are of the message.
+        // Each envelope is compared with all copies of the message, so other users have turns in between.
         await turnOf([userId]);
-        // Silent, like every refusal on the recipient's side.
+        // A refusal stays silent: the sender must not learn who has blocked him.
         if (isBarred(rooms, envelope, userId)) continue;
         if (!(await passOn({ editedAt, ...envelope, from: userId, msgId, edit: true }))) lost++;
       }
-      // Sent again, it changes nothing where it has arrived.
+      // The client sends all of it again. Where the edit has arrived, that changes nothing.
       if (lost > 0) throw new AppError('Правка сохранена не для всех, повторите позже', { status: 503 });
     },
   };

@@ -15,11 +15,11 @@ interface Leftovers {
 }
 
 export function createEraseChat({ store, intake, notices, now, log }: MessagesNeeds) {
-  /** The user's own side is done by then, and stays so. */
+  /** The chat is erased on the user's own side by then, whether the peer's homeserver answers or not. */
   const tellPeer = (notice: Promise<void>): Promise<void> =>
     notice.catch((error: unknown) => log(`собеседник не уведомлён: ${errorMessage(error)}`));
 
-  /** Tells no other device: several of them clean up, and would set each other off for ever. */
+  /** Tells no other device of the user: several of them clean up, and each would have the others begin again. */
   async function eraseLeftovers(userId: string, chat: Leftovers): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
     const { before, ...ahead } = await eraseAhead(store, userId, null, { msgIds, seqs });
@@ -42,14 +42,14 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     store.logDel('conv-purge', { userId, target: peer, n: removed, detail });
     if (everyone && peer) {
       const ids = [...new Set([...msgIds, ...purged.msgIds])];
-      // The user's own side is done by then, and stays so; asked again, the peer's follows.
+      // The user's own side is erased by now. If this fails, the client asks again, and only the peer's side is left.
       await notices.routeConvPurge(peer, userId, ids, mediaIds, until);
     }
     return { removed, seq, at };
   }
 
   return {
-    /** With `more` only what is listed: the rest of a chat that is erased already. */
+    /** With `more` the chat was erased before, and only the listed rest of it goes. */
     async eraseChat(userId: string, fields: Fields): Promise<object> {
       const chat = {
         peer: nonEmpty(fields.peer),
@@ -60,9 +60,9 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       if (chat.peer === userId) {
         throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
       }
-      // What must not come back is noted, also where nothing is held of it. Positions only name what goes.
+      // All listed ids are noted, also unknown ones, so that a late copy of such a message is kept back. Positions need no note.
       intake.needful.take(userPays(userId), { ...chat, seqs: [] });
-      // First: on a full disk the database needs the room that the files leave.
+      // Files go first: on a full disk the database needs their room.
       const everyone = fields.everyone !== false;
       const until = now();
       const isWhole = !fields.more;
@@ -75,7 +75,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       return { ...(await erased), media: (await listed) + (await ofChat) };
     },
 
-    /** `ok` false: the peer owns the period, and it stays as it is. */
+    /** `ok` is false when the period is the peer's, and stays as it is. */
     async setChatRetention(
       userId: string,
       { peer: asked, ttl: wanted }: Fields,
@@ -85,7 +85,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       if (!peer || peer === userId) throw new AppError('Нужен peer', { status: 400 });
       if (ttl !== '' && !isValidRetention(ttl)) throw new AppError('Недопустимый срок', { status: 400 });
       const change = { ttl, owner: userId, at: now() };
-      // It stays, whoever the peer is.
+      // The setting is stored for any peer, also one that doesn't exist, so it takes room of the user's.
       intake.needful.take(userPays(userId), { peer, ...change });
       const { ok, current } = store.setDmRetention(userId, peer, change);
       // The change names its maker also when it switches the period off: only the owner may do that.

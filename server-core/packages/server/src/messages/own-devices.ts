@@ -6,7 +6,7 @@ import type { MessagesNeeds } from './needs.ts';
 const MAX_SIGNAL = 4096;
 
 export const createOwnDevices = ({ live, now }: MessagesNeeds) => ({
-  /** Gives how many devices it reached, without the one that sent it. */
+  /** Returns how many devices have got the signal, without the sender. */
   signalOwnDevices(userId: string, { data, device }: Fields): number {
     if (typeof data !== 'string' || !data) throw new AppError('нужен data', { status: 400 });
     const sender = asText(device) || null;

@@ -4,7 +4,10 @@ import type { RoomDispatcher } from '../room-ops/index.ts';
 
 export const NOT_IN_ROOM = 'Вы не участник этой комнаты';
 
-/** Rooms of other servers are judged there. What a user tells his own devices of a room reaches nobody in it. */
+/**
+ * Tells whether the user may not write into a room of this homeserver. Other rooms are judged at their own. What a user tells his
+ * own devices about a room reaches nobody in it.
+ */
 export const isBarred = (
   rooms: Pick<RoomDispatcher, 'mayPost'>,
   { roomId, to, msgId }: Fields,

@@ -9,10 +9,10 @@ import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
 const MAX_ENVELOPES = 64;
 const MAX_WAITING = 500;
-/** Of one user; a text with a preview for 64 devices has about a hundredth of it. */
+/** The most bytes that wait for one user. A text with a link preview, sealed for 64 devices, has about a hundredth of it. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 const HORIZON_MS = 400 * DAY_MS;
-/** For clients whose clock is slow, or whose request was. */
+/** How far a sending time may lie in the past: a client's clock or its line may be slow. */
 const LATE_MS = 60_000;
 
 const scheduledId = (id: unknown): string =>

@@ -17,7 +17,7 @@ export function createSend({ store, intake, rooms, rules, delivery, log }: Messa
   }
 
   return {
-    /** `envelope` is what was sent, with its real sender. */
+    /** Returns the envelope as it was sent, with its real sender. */
     async send(userId: string, fields: Fields): Promise<{ envelope: Envelope; result: DeliveryResult }> {
       if (!isAddressed(fields)) throw new AppError('Неверный получатель', { status: 400 });
       fields.from = userId;

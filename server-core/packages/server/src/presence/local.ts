@@ -4,7 +4,7 @@ import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import type { PrivacySettings } from '../store/index.ts';
 import type { PresenceNeeds, PresenceView } from './types.ts';
 
-/** Devices in use report every 40 seconds. */
+/** A device in use reports every 40 seconds, and counts as active for this long. */
 const ACTIVE_TTL = 75_000;
 const MAX_DEVICES = 20;
 /** A client may invent any number of device names. Beyond this many, devices in use are forgotten as well. */

@@ -19,7 +19,7 @@ import type { WaitingStore } from './waiting.ts';
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
 const MAX_PING_BYTES = 256;
-/** Far more than a person has devices; each text goes to all of them in one piece. */
+/** The most sockets of one user, far more than a person has devices: each text is sent to all of them in one go. */
 const MAX_SOCKETS = 100;
 /** WebSocket's "policy violation". */
 const TOO_MANY = 1008;
@@ -48,17 +48,17 @@ export function createClientHub(options: ClientHubOptions) {
     try {
       return store.getToken(tokenIn(queryOf(request)))?.userId;
     } catch {
-      // Asked again once the socket is open.
+      // The store could not answer. The login is looked up again once the socket is open.
       return undefined;
     }
   }
 
-  /** Clients that report their activity are seen when they do, not when they hold a socket. */
+  /** Clients that report their activity are seen when they report. Others are seen when their socket opens or closes. */
   function noteSeen(userId: string): void {
     try {
       if (!presence.isPresenceClient(userId)) store.setLastSeen(userId, now());
     } catch {
-      // Called from socket events, where a failure would end the process.
+      // Failures are ignored: this runs in socket events, where one would end the process.
     }
   }
 
@@ -73,7 +73,7 @@ export function createClientHub(options: ClientHubOptions) {
     this._pushAt = now();
   }
 
-  /** A login that has ended leaves no trace: its account may be gone as well. */
+  /** A login that has ended notes nothing here, since its account may be gone as well. */
   function leave(socket: ClientSocket): void {
     const { _userId, _deviceId, _login, _ack } = socket;
     live.remove(socket);
@@ -81,7 +81,7 @@ export function createClientHub(options: ClientHubOptions) {
     socket._login = '';
     if (!_login) return;
     noteSeen(_userId);
-    // A sleeping phone looks connected until its socket ends, so nobody has woken it for what came meanwhile.
+    // A sleeping phone looked connected until now, and nobody has woken it for the messages that came meanwhile.
     if (_deviceId && _ack) wakeClosed(_userId, _deviceId);
   }
 
@@ -89,12 +89,13 @@ export function createClientHub(options: ClientHubOptions) {
     leave(this);
   }
 
-  /** Where the device's history starts for it. It may have restored a backup older than what it once confirmed. */
+  /** From which position the device gets its history. A device that was restored from a copy has confirmed more than it holds. */
   function startOf(socket: ClientSocket, since: number): { from: number; ack?: number } {
     const { _userId, _deviceId } = socket;
     if (!socket._ack) return { from: since };
     store.setAckMode(_userId, _deviceId);
-    // Another server under this name may have given out the device's position: here it would confirm what is still to come.
+    // The position may come from a former homeserver of this name. Higher than the history here, it would confirm messages that
+    // are still to come.
     const ack =
       store.getAck(_userId, _deviceId) ?? store.ackDevice(_userId, _deviceId, Math.min(since, store.safeSeq));
     if (since < ack) store.takeBackQueues(_userId, _deviceId, since);
@@ -115,7 +116,7 @@ export function createClientHub(options: ClientHubOptions) {
     socket._userId = login.userId;
     socket._deviceId = login.deviceId || query.get('device') || null;
     socket._login = tokHash(token);
-    // Nameless clients would share one position, each confirming what the others have not seen.
+    // Clients without a device id would share one position, and each would confirm messages that the others have not seen.
     socket._ack = query.get('ack') === '1' && socket._deviceId !== null;
     socket._acksWarnings = socket._ack && query.get('warnings') === '1';
     if (query.get('pictures') === '1') socket._pictures = new BoundedMap({ max: MAX_PICTURES });
@@ -134,7 +135,7 @@ export function createClientHub(options: ClientHubOptions) {
     try {
       serve(socket, guest, queryOf(request));
     } catch {
-      // A store that fails now may not fail in a moment: the client connects again.
+      // The store has failed, perhaps for a moment: the client connects again.
       socket.terminate();
     }
   }

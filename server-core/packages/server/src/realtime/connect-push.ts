@@ -1,4 +1,4 @@
-/** What a device missed, sent as soon as it connects. */
+/** Sends a device what it has missed as soon as it connects. */
 import { fieldsOf } from '@tarvesk/wire';
 import { type ClientSocket, leaveToInbox, sendFrame, sendText } from './client-socket.ts';
 import { messageFrame } from './frames.ts';
@@ -11,7 +11,7 @@ import {
   waitingMessages,
 } from './waiting.ts';
 
-/** A device that catches up must not be flooded with old calls to rebuild its encryption state. */
+/** Calls to renew a session are sent for this long only: an old backlog of them would have the device do nothing else. */
 const REKEY_LIFE_MS = 600_000;
 
 /** WebSocket's "try again later". */
@@ -38,7 +38,8 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
       }
       socket._caughtUpTo = seq;
       if (!isFull(socket)) continue;
-      // Cut off with all of it unread, an old device would never get any further: it comes back for the rest.
+      // A device that doesn't confirm is disconnected in good order, and comes back for the rest. Cut off with all of it unread,
+      // it would begin at the same place each time.
       socket.close(COME_BACK);
       return false;
     }
@@ -55,6 +56,6 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
   };
 }
 
-/** Nearly every envelope is told apart without being parsed. */
+/** The search in the text spares nearly all envelopes the parsing. */
 const isRekey = (text: string): boolean =>
   text.includes('"rekey"') && Boolean(fieldsOf(JSON.parse(text)).rekey);

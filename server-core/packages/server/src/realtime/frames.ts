@@ -5,12 +5,12 @@ import type { QueuedRecord } from '../store/index.ts';
 /** The frame of a drained queue record. */
 export function queueFrame(kind: QueueKind, record: QueuedRecord): object {
   const { _qid: qid, ...event } = record;
-  // These records are kept as the frames they were first sent as.
+  // These records are stored as frames.
   if (kind === 'login') return { ...event, qid };
   return { ...(kind === 'invite' ? { room: event } : event), type: QUEUES[kind].frames[0], qid };
 }
 
-/** The number that `push` gives; null when the disk refuses the record, of which connected devices are told all the same. */
+/** The queue id that `push` gives. Null when the disk refuses the record: connected devices get their frame all the same. */
 export function queuedAs(push: () => number): number | null {
   try {
     return push();

@@ -1,4 +1,4 @@
-/** Sends devices in acknowledgement mode again what they have not confirmed. */
+/** Sends devices again what they have not confirmed in time. */
 import { runPaced } from '@tarvesk/platform';
 import { numberFromEnv } from '../config/sources.ts';
 import type { Store } from '../store/index.ts';
@@ -22,7 +22,7 @@ interface RepushOptions {
 export function createRepush({ store, live, repushMs, now }: RepushOptions): {
   repushUnacked(): Promise<void>;
 } {
-  /** A time in the future was noted before the clock was set back. */
+  /** A time in the future was noted before the clock was set back, and counts as past. */
   const isPast = (at: number): boolean => Math.abs(now() - at) >= repushMs;
 
   function* unconfirmed(socket: ClientSocket): Generator<{ at: number; frame: string }> {
@@ -35,7 +35,10 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): {
       yield { at, frame: JSON.stringify({ ...frame, repush: true }) };
   }
 
-  /** What the system has taken may be on a slow line for minutes. It has arrived once a ping behind it is answered. */
+  /**
+   * Sends a ping behind the unconfirmed frames. On a slow line these may be on their way for minutes, and they have arrived once
+   * the ping is answered.
+   */
   function ask(socket: ClientSocket): void {
     if (!unconfirmed(socket).some(({ at }) => isPast(at))) return;
     socket._askedAt = now();

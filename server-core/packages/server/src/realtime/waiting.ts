@@ -7,10 +7,13 @@ import { queueFrame } from './frames.ts';
 /** The most history entries, and the most records of each queue kind, sent in one batch. */
 export const PUSH_CAP = 300;
 
-/** A single envelope may be 25 MiB, so a batch also ends when this much is read, or waits in the socket. */
+/** A batch ends when so many bytes are read or wait in the socket, since a single envelope may have 25 MiB. */
 const BATCH_BYTES = 4 * 1024 * 1024;
 
-/** On a slow line pings, calls and new texts wait behind a batch. Devices read more from the inbox, which is compressed. */
+/**
+ * The size of a batch to devices that read on. Pings, calls and new texts wait behind it on a slow line; the rest comes through
+ * the inbox, which is compressed.
+ */
 export const BACKLOG_BYTES = 24 * 1024;
 
 export const isFull = (socket: ClientSocket): boolean => socket.bufferedAmount > BATCH_BYTES;
@@ -29,7 +32,7 @@ interface WaitingEvent {
   at: number;
 }
 
-/** What the device has not confirmed. With `advance` also what it never confirms, which then counts as delivered. */
+/** The events that the device has not confirmed. `advance` adds those that it never confirms, and counts them as delivered. */
 export function* waitingEvents(
   store: WaitingStore,
   { _userId, _deviceId, _login: login, _ack, _acksWarnings }: ClientSocket,

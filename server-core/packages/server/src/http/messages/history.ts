@@ -23,11 +23,11 @@ export const historyRoutes: Routes = ({ store }) => {
     const [roomId, peer, around, deviceId] = [text('roomId'), text('peer'), text('around'), text('device')];
     const [before, after, limit] = [number('before'), number('after'), number('limit')];
 
-    // With `before` alone older clients expect the newest first.
+    // Requests with `before` alone come from older clients, which expect the newest message first.
     if (peer || around || after > 0 || text('page')) {
       const [limitBefore, limitAfter] = [number('lb'), number('la')];
       const page = { peer, roomId, before, after, around, limit, limitBefore, limitAfter, deviceId };
-      // What comes while the page is being read need not be on it.
+      // Taken before the page is read: messages that come meanwhile may be missing on it.
       const head = store.safeSeq;
       const { messages, oldest, newest, found, seq = 0 } = await store.historyPage(userId, page);
       const point = found === undefined ? undefined : { found, seq };

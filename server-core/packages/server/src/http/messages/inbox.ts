@@ -23,16 +23,16 @@ export const inboxRoutes: Routes = ({ store, live }) => [
     return writeList(request, 'messages', lazily(messages, rowText), fields);
   }),
 
-  /** Nothing of what is confirmed is sent again. */
+  /** What the device confirms here is not sent to it again. */
   shortPost('ack', 'user', async ({ userId, token, body }) => {
     const { device, seq, q } = await body();
     const deviceId = asText(device);
     if (!deviceId) return refuse(400, 'нужен device');
     const queues = isFields(q) ? q : {};
-    // All positions cost one write to the disk, often one shared with other devices.
+    // All positions are written together, in one write to the disk.
     const held = await store._together(() => {
       store.setAckMode(userId, deviceId);
-      // What isn't there yet can't have been read, and would never be sent.
+      // A position above the last one confirms nothing: all messages until there would never be sent.
       const last = store.lastQueued();
       const confirmed = QUEUE_KINDS.flatMap((kind) => {
         const id = queues[kind];

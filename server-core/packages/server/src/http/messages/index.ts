@@ -39,7 +39,7 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
     messages.cancelScheduled(userId, await body()) ? { ok: true } : refuse(404, 'не найдено'),
   ),
 
-  /** A direct chat goes on both sides, and both share its auto-delete period. */
+  /** A direct chat is erased on both sides, and both share its auto-delete period. */
   deed('conversation/delete', 'user', async ({ userId, body }) => messages.eraseChat(userId, await body())),
   post('conversation/retention', 'user', async ({ userId, body }) => {
     const { ok, peer, current } = await messages.setChatRetention(userId, await body());

@@ -1,4 +1,4 @@
-/** What a sender asks about its recipients, and tells the senders of what it received. */
+/** Questions of a sender about the recipients, and the receipts that recipients send back. */
 import { within } from '@tarvesk/basics';
 import { isFields, isUserId, textsOf } from '@tarvesk/wire';
 import { userPays } from '../../accounts/intake.ts';
@@ -18,7 +18,7 @@ export const recipientRoutes: Routes = (services) => {
   const { mediaPolicyFor, deliveryGapsFor } = delivery;
   const { routeReceipt } = notices;
 
-  /** Null when the recipient's server does not tell; the sender may then send anything. */
+  /** Null when the recipient's homeserver does not tell. The sender may then send anything. */
   async function mediaAllowed(to: string, sender: string): Promise<unknown> {
     if (to === sender) return ALL_ALLOWED;
     if (isLocal(to)) return mediaPolicyFor(to, sender);
@@ -40,7 +40,7 @@ export const recipientRoutes: Routes = (services) => {
       const asked = (query.get('msgIds') ?? '').split(',').map((msgId) => msgId.trim());
       const msgIds = asked.filter(Boolean).slice(0, MAX_ASKED_MESSAGES);
       if (!to || msgIds.length === 0) return NO_RECIPIENT;
-      // A false gap would make the sender send everything again.
+      // Without an answer there are no gaps: else the sender would send everything again.
       return deliveryGapsFor(to, msgIds, userId).catch(() => ({ devices: [], gaps: {} }));
     }),
 
@@ -57,7 +57,7 @@ export const recipientRoutes: Routes = (services) => {
         ...(typeof dev === 'string' && { dev }),
       };
       intake.records.take(userPays(userId), receipt);
-      // The device never sends it again: by its answer the receipt is handed over, or waits for the other server.
+      // The answer waits until the receipt is handed over or stored, since the device sends it only once.
       await within(RECEIPT_MS, routeReceipt(receipt));
       return { ok: true };
     }),

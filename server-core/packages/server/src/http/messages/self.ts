@@ -8,7 +8,7 @@ export const selfRoutes: Routes = ({ store, messages }) => [
   get('self/settings', 'user', ({ userId, query }) => {
     const settings = store.getSelfSettings(userId);
     const known = query.get('knownBackup');
-    // It may have megabytes, which each start of an app would fetch once more.
+    // The key backup may have megabytes. A device that knows it already gets only its beginning.
     const isKnown = known && textOr(fieldsOf(settings).ekBackup, '').startsWith(known);
     return { settings: isKnown ? { ...fieldsOf(settings), ekBackup: known } : settings };
   }),

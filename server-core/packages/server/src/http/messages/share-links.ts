@@ -1,7 +1,7 @@
 /** Links by which people pass a contact on. */
 import { get, type Routes } from '../route.ts';
 
-/** Opens in a browser where the operator has named an invite site; without one, only the application can open it. */
+/** A link to the operator's invite site. Without such a site it is one that only the app can open. */
 export const shareLink = (inviteBase: string, query: string, deepLink: string): string =>
   inviteBase ? `${inviteBase}/?${query}` : deepLink;
 
