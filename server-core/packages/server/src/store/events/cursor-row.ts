@@ -5,13 +5,13 @@ import { num, type StoreCore, safePosition } from '../database/core.ts';
 /** Clients without a device id share one slot. */
 const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '').slice(0, MAX_DEVICE_ID);
 
-/** The latest of what the user's devices were warned of by then. */
+/** The id of the last warning that the user's devices had got by that time. */
 export const lastWarning = (core: StoreCore, userId: string, by: number): number =>
   core._number`SELECT max(id) FROM queues WHERE kind = 'account' AND userId = ${userId} AND at <= ${by}`;
 
 /**
- * How far a login, by the stored form of its token, has heard the warnings. It stands with the login and not with the device:
- * a thief may name himself after one, and confirm in its place.
+ * How far a login has confirmed the warnings, by the stored form of its token. It counts for the login and not for the device: a
+ * thief may sign in under a device's name, and would confirm in its place.
  */
 export const heardBy = (core: StoreCore, login: string): number =>
   core._number`SELECT heard FROM tokens WHERE token = ${login}`;
@@ -31,7 +31,7 @@ export function readCursor(
   return row ? num(row.pos) : null;
 }
 
-/** Gives the position that now stands, which is the old one when that was ahead. */
+/** Moves the position forward and returns the present one. A lower one changes nothing. */
 export function moveCursor(
   core: StoreCore,
   userId: string,
@@ -45,12 +45,15 @@ export function moveCursor(
     RETURNING min(pos, ${Number.MAX_SAFE_INTEGER})`;
 }
 
-/** Programs may name a new device at each start. One that comes back after all gets what is stored once more. */
+/**
+ * The most devices that are remembered. Programs may invent a new one at each start. A forgotten one that comes back gets what is
+ * stored once more.
+ */
 const MAX_DEVICES = 256;
 
 /**
- * To be called for each new device: a million of them would take minutes. The few with published keys keep their place, or a
- * phone that was off for days would never hear of edits and deletions.
+ * Forgets the devices that were silent for longest, with each new one: a million of them would take minutes. Devices with
+ * published keys stay, or a phone that was off for days would never hear of edits and deletions.
  */
 export const forgetSilent = (core: StoreCore, userId: string): void =>
   void core._run`DELETE FROM cursors WHERE userId = ${userId} AND deviceId IN (

@@ -5,7 +5,7 @@ import { forgetSilent, moveCursor, noteHeard, readCursor } from './cursor-row.ts
 
 type Device = string | null | undefined;
 
-/** What a device had not confirmed yet when its backup was made may be older than its last message. */
+/** How far back a restored device gets its events again: at the time of its backup it may not have confirmed the last ones. */
 const UNCONFIRMED_MS = 3_600_000;
 
 export function cursorOps(core: StoreCore) {
@@ -20,14 +20,14 @@ export function cursorOps(core: StoreCore) {
       moveCursor(core, userId, deviceId, 'ack', seq),
     /** The id of the latest event in any queue. */
     lastQueued: (): number => core._number`SELECT seq FROM sqlite_sequence WHERE name = 'queues'`,
-    /** `login`: by the stored form of its token. */
+    /** `login`: the login that confirms, by the stored form of its token. */
     ackQueue: (userId: string, deviceId: Device, kind: QueueKind, id: unknown, login?: string): number =>
       kind === 'account' && login
         ? noteHeard(core, login, id)
         : moveCursor(core, userId, deviceId, `q:${kind}`, id),
     /**
-     * The device holds no message after `since` any more, so it has forgotten all events from then on as well: edits and
-     * deletions that it once confirmed.
+     * To be called for a device that was restored from a copy and holds no message after `since`. Edits and deletions that it had
+     * confirmed since are given again.
      */
     takeBackQueues(userId: string, deviceId: Device, since: number): void {
       const heldSince = core._number`SELECT at FROM history WHERE userId = ${userId} AND seq <= ${since}

@@ -19,16 +19,16 @@ import { member } from '../messages/envelope-fields.ts';
 import { forgetSilent, heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 interface QueueRule {
-  /** The newest records that a user keeps. */
+  /** How many records are kept for a user, the newest ones. */
   readonly cap: number;
-  /** For `LONGEST_OFF_MS`: nothing else tells a device that slept for months that what it holds has changed. */
+  /** The records are kept for `LONGEST_OFF_MS`: nothing else tells a device that was off for months what has changed. */
   readonly isKeptLong?: true;
   /**
-   * Who caused the record, where none may be lost by others: beyond the cap the oldest goes of whoever has caused most. Of
-   * a room only its home is believed, so its name comes first.
+   * Who caused the record. Beyond the cap the oldest record goes of whoever has caused most, so that nobody pushes out the news
+   * of others. Events of a room are caused by its homeserver, which alone is believed.
    */
   readonly by?: (record: Fields) => readonly [name: unknown, user?: unknown];
-  /** A record replaces the waiting one with the same key; null never does. */
+  /** A record replaces the waiting one with the same key, and none when the key is null. */
   readonly key?: (record: Fields) => string | null;
 }
 
@@ -44,7 +44,7 @@ const RULES: Record<QueueKind, QueueRule> = {
     by: ({ envelope }) => [fieldsOf(envelope).from],
     key({ msgId, roomId, envelope }) {
       const { toDevice, from } = fieldsOf(envelope);
-      // Others may have chosen the same id.
+      // Senders choose the ids, so the chat and the sender belong to the key.
       return [msgId, toDevice, roomId, from].map((part) => part ?? '').join('|');
     },
   },
@@ -56,13 +56,13 @@ const RULES: Record<QueueKind, QueueRule> = {
   },
   keyReq: { cap: 500, by: ({ from }) => [from], key: ({ roomId, from }) => `${roomId}|${from}` },
   dlv: { cap: 500, isKeptLong: true },
-  /** News for the owner himself names none. */
+  /** News for the owner himself names no owner. */
   legacy: { cap: 300, by: ({ owner }) => [owner] },
   login: {
     cap: 100,
     key: ({ provider, reqId }) => (reqId ? loginKey(provider, reqId) : null),
   },
-  /** A hundred logins must not push out that the account will be deleted. */
+  /** Large enough that a hundred logins don't push out the warning that the account will be deleted. */
   account: { cap: 200, isKeptLong: true },
 };
 
@@ -81,19 +81,19 @@ interface OwedDeletion {
 }
 
 interface DrainOptions {
-  /** What is handed out counts as received; devices that confirm for themselves read without. */
+  /** Whether records count as received once they are read. Devices that confirm by themselves read without this. */
   advance?: boolean | ((kind: QueueKind) => boolean);
-  /** 0 gives all records. */
+  /** How many records to read of each queue; 0 for all. */
   limit?: number;
   maxBytes?: number;
   /** The reader's login, by the stored form of its token. */
   login?: string;
 }
 
-/** So many come before it is seen whether a queue is full. */
+/** How many new records come between two looks at whether a queue is full. */
 const LOOK_EVERY = 100;
 
-/** Who caused a record, as its column `server` has it: those of older releases name the server alone. */
+/** The value of the column `server`: who caused the record. Older releases have written the homeserver alone. */
 const causeOf = (server: string, user: string): string => `${server} ${user}`;
 const ownerOf = (cause: string): Owner => senderOf(cause.split(' ', 1)[0] ?? '', cause);
 
@@ -101,7 +101,7 @@ const recordSize = (row: Row): number => String(row.rec).length;
 const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {}), _qid: num(row.id) });
 
 export function queueOps(core: StoreCore) {
-  /** For a login. Not a sign-in request whose time is over: devices would never confirm it, and ask for ever. */
+  /** Selects what waits for a login. Expired sign-in requests are left out: no device would ever confirm them. */
   const waiting = (kind: QueueKind, userId: string, login: string, after: number): Sql =>
     sql`FROM queues WHERE kind = ${kind} AND userId = ${userId} AND id > ${after} AND dedup IS NOT ${login}
       AND (kind <> 'login' OR coalesce(${raw(member('rec', 'expiresAt'))} > ${core.now()}, TRUE))`;
@@ -111,7 +111,10 @@ export function queueOps(core: StoreCore) {
       SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId} ORDER BY id DESC LIMIT 1 OFFSET ${cap} + 0)`;
   };
 
-  /** Whoever floods a queue pushes out his own records, and not the news of others that a sleeping device still needs. */
+  /**
+   * Removes records beyond the cap: those of whoever has caused most, and not the news of others that a sleeping device still
+   * needs.
+   */
   function keepFairly(kind: string, userId: string, cap: number): void {
     if (core._number`SELECT count(*) FROM queues WHERE kind = ${kind} AND userId = ${userId}` <= cap) return;
     const records = core._all`SELECT id, coalesce(server, '') AS cause FROM queues
@@ -169,7 +172,7 @@ export function queueOps(core: StoreCore) {
     return records;
   }
 
-  /** The kinds of which the device has had everything; one that it never read is not among them. */
+  /** The kinds of events of which the device has read all. One that it never read is not among them. */
   function drainedKinds(userId: string, deviceId: string | null): Set<unknown> {
     const rows = core._all`SELECT substr(kind, 3) AS kind FROM cursors
       WHERE userId = ${userId} AND deviceId = ${String(deviceId ?? '')} AND kind >= 'q:' AND kind < 'q;'
@@ -191,7 +194,7 @@ export function queueOps(core: StoreCore) {
       for (const kind of kinds) {
         records[kind] = drained.has(kind) ? [] : drain(kind, userId, deviceId, options);
       }
-      // It may be new.
+      // The device may be a new one.
       if (drained.size === 0) forgetSilent(core, userId);
       return records;
     });
@@ -208,7 +211,7 @@ export function queueOps(core: StoreCore) {
 
   return {
     drainQueues,
-    /** Of the drained kinds those that were cut off: a device must not confirm newer records before it has the rest. */
+    /** Tells which of the kinds were cut off: a device must not confirm newer records before it has the rest. */
     cutQueues: <Kind extends QueueKind>(
       userId: string,
       drained: Readonly<Partial<Record<Kind, readonly QueuedRecord[]>>>,
@@ -220,7 +223,7 @@ export function queueOps(core: StoreCore) {
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),
-    /** Of one deletion thousands may have to be told. Until that is done, it stands in a record that is nobody's. */
+    /** A deletion may have to be told to thousands. Until that is done, it stands in a record without a user. */
     oweDeletion: (deletion: OwedDeletion): number => push('deletion')('', deletion),
     owedDeletions: (): (OwedDeletion & { id: number })[] =>
       core._all`SELECT id, rec FROM queues WHERE kind = 'deletion' AND userId = ''`.map(({ id, rec }) => ({
@@ -231,22 +234,22 @@ export function queueOps(core: StoreCore) {
     pushConvPurge: push('convpurge'),
     pushDlv: push('dlv'),
     pushInvite: push('invite'),
-    /** The user is in the room no more. */
+    /** Forgets the invitation of a user who has left the room. */
     forgetInvite: (userId: string, roomId: string): void => forget('invite', userId, roomId),
     pushKeyReq: push('keyReq'),
     pushEdit: push('edit'),
     pushLegacyEv: push('legacy'),
     pushLoginEv: push('login'),
     /**
-     * Warns all logins but the one that it tells of, if any: by the stored form of its token. What is said of that one later
-     * replaces what waits.
+     * Warns all logins of the account. `about` is the login that the warning concerns, by the stored form of its token: it isn't
+     * told, and a later warning about it replaces the waiting one.
      */
     pushWarning: (
       userId: string,
       warning: AccountWarning & { at: number },
       about: string | null = null,
     ): number => insert('account', userId, warning, about, causeOf('', warning.event)),
-    /** The user has answered it. */
+    /** Forgets a sign-in request that the user has answered. */
     forgetLogin: (userId: string, provider: string, reqId: string): void =>
       forget('login', userId, loginKey(provider, reqId)),
 

@@ -6,7 +6,7 @@ import { raw, type Sql, sql } from '../database/sql.ts';
 import { CHAT_PEER, KNOWN_SENDER, member, SENDER } from './envelope-fields.ts';
 
 export const toEntry = reading({
-  /** Position in the order that the whole server shares. */
+  /** The copy's position in the numbering that the whole server shares. */
   seq: num,
   at: num,
   roomId: textOrNull,
@@ -18,7 +18,7 @@ export const toEntry = reading({
 });
 export type HistoryEntry = ReturnType<typeof toEntry>;
 
-/** A device's own copies and those for every device. */
+/** Selects the copies for one device and those for every device. */
 export const forDevice = (deviceId?: string | null): Sql =>
   deviceId ? sql`AND (toDevice IS NULL OR toDevice = ${deviceId})` : raw('');
 
@@ -27,8 +27,8 @@ export const IS_KEY_REQUEST = `(${member('envelope', 'kind')}) IS 'ek-request'`;
 export const IS_KEY_SHARE = `(${member('envelope', 'kind')}) IS 'ek-share'`;
 
 /**
- * The chat of a copy as its holder names it: the room, or the other person. A copy for own devices that names neither is in
- * the user's own chat: Favourites, and what older devices wrote to groups.
+ * The chat of a copy, from its holder's side: the room, or the other person. A copy for own devices that names neither belongs to
+ * the user's own chat: Favourites, or what older devices wrote to groups.
  */
 export const chatOf = (
   userId: string,
@@ -37,28 +37,28 @@ export const chatOf = (
 
 /** The same in SQL. */
 export const CHAT = `coalesce(roomId, nullif(${SENDER}, userId), ${CHAT_PEER}, userId)`;
-/** `chat` may also be a homeserver, which stands for all of its people. */
+/** Selects the copies of a chat. `chat` may also be a homeserver, which stands for all of its people. */
 export const inChat = (chat: string): Sql =>
   chat.includes(':')
     ? sql`${raw(CHAT)} = ${chat}`
     : sql`substr(${raw(CHAT)}, instr(${raw(CHAT)}, ':') + 1) = ${chat}`;
 
 /**
- * Copies of one message: whoever sends picks the message id, so an equal id alone proves nothing. Copies for the
- * sender's own devices carry no room.
+ * Selects the copies of one message by sender and room as well: senders choose the ids, and another message may have the same.
+ * Copies for the sender's own devices carry no room.
  */
 export const sameMessage = (sender: string | null | undefined, roomId: string | null | undefined): Sql =>
   sql`${raw(KNOWN_SENDER)} IS ${sender ?? null} AND (roomId IS ${roomId || null} OR ${raw(IS_OWN_COPY)})`;
 
 /**
- * The user's direct-chat copies that belong to the chat with a peer for certain. Keys that the peer has
- * handed out are no part of it: they open what comes later, and in groups.
+ * Selects the user's copies that certainly belong to the chat with a peer. Keys that the peer has given are left out: they also
+ * open later messages, and texts in groups.
  */
 export const ofPeer = (userId: string, peer: string): Sql =>
   sql`userId = ${userId} AND roomId IS NULL AND ((${raw(SENDER)}) = ${peer} OR (${raw(CHAT_PEER)}) = ${peer})
     AND NOT ${raw(IS_KEY_SHARE)}`;
 
-/** The same with the user's own copies that name no chat: they may belong to any. */
+/** Selects the same and the user's own copies that name no chat: they may belong to any. */
 export const maybeOfPeer = (userId: string, peer: string | null): Sql =>
   sql`userId = ${userId} AND roomId IS NULL AND ((${raw(SENDER)}) = ${peer} OR (${raw(CHAT_PEER)}) = ${peer}
     OR ((${raw(SENDER)}) = ${userId} AND (${raw(CHAT_PEER)}) IS NULL))`;

@@ -5,8 +5,8 @@ export const member = (column: string, name: string): string =>
   `CASE WHEN json_valid(${column}) THEN ${column} ->> '$.${name}' END`;
 
 export const SENDER = member('envelope', 'from');
-/** The same where rows are found by a message's id: from the index, for anybody may have sent megabytes under it. */
+/** The sender of a row that was found by a message's id, read from the index: anybody may have sent megabytes under that id. */
 export const KNOWN_SENDER = `(SELECT ${SENDER} FROM history AS known INDEXED BY idx_hist_chats
   WHERE known.userId = history.userId AND known.seq = history.seq)`;
-/** On a copy for the sender's own devices: the peer of the chat it belongs to. */
+/** The peer of the chat that a copy for own devices belongs to. */
 export const CHAT_PEER = member('envelope', 'sp');

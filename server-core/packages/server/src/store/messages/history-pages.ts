@@ -11,7 +11,7 @@ import { stretches } from './stretches.ts';
 
 interface PageRequest {
   peer?: string | null;
-  /** Wins over `peer`. */
+  /** The room to read; counts before `peer`. */
   roomId?: string | null;
   before?: number;
   after?: number;
@@ -43,7 +43,10 @@ interface DmPeer {
 interface Chat {
   readonly userId: string;
   readonly deviceId: string | null | undefined;
-  /** Own copies of older clients name no chat, so each page takes those along and the client picks. */
+  /**
+   * What the page is put together from. Own copies of older clients name no chat: each page takes those along, and the client
+   * picks.
+   */
   readonly parts: readonly Sql[];
 }
 
@@ -61,11 +64,11 @@ function chatRows(
 
 const POSITION = 'seq, at, roomId, msgId, toDevice';
 
-/** What history takes for a message id although it could be read as a number. */
+/** The form of a message id that could also be read as a number. */
 const MESSAGE_ID = /^[0-9a-f]{16}$/i;
 
 export function historyPageOps(core: StoreCore) {
-  /** A page can hold hundreds of envelopes of many MiB each, so each is read only when somebody looks at it. */
+  /** An envelope is read only when somebody looks at it: a page can hold hundreds of many MiB each. */
   const toLazyEntry = (row: Row): HistoryEntry => ({
     ...toEntry(row),
     get envelope() {
@@ -74,7 +77,7 @@ export function historyPageOps(core: StoreCore) {
     },
   });
 
-  /** Nearest to the side's begin first. The parts of a chat are merged along their indexes. */
+  /** Gives the rows from the nearest on. Each part of a chat has an index, and they are merged along those. */
   function rowsBetween(
     { deviceId, parts }: Chat,
     [low, high]: readonly [number, number],
@@ -128,7 +131,7 @@ export function historyPageOps(core: StoreCore) {
   }
 
   return {
-    /** Oldest first, from whichever side the page was asked. */
+    /** Gives a page with its oldest message first, whichever way it was asked for. */
     async historyPage(userId: string, request: PageRequest): Promise<HistoryPage> {
       const { peer, roomId, before, after, around, deviceId } = request;
       const chat = chatRows(userId, deviceId, roomId, peer);

@@ -1,4 +1,4 @@
-/** Deleting the copies that are past the period which the people of their chat or room chose, some at each step. */
+/** Deletes copies that are older than the period of their chat or room, some at each step. */
 import { LONGEST_OFF_MS, ownCopyOfPost } from '@tarvesk/wire';
 import { num, type StoreCore, text, textOrNull } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
@@ -9,7 +9,7 @@ import { journalPurged } from './purge-journal.ts';
 
 export interface RoomPeriod {
   readonly seconds: number;
-  /** Messages that are never deleted by age. */
+  /** The ids of messages that are never deleted by age. */
   readonly keep: ReadonlySet<string>;
 }
 
@@ -17,21 +17,23 @@ interface Copy {
   readonly seq: number;
   readonly at: number;
   readonly msgId: string | null;
-  /** Of a direct chat. */
+  /** The other side of a direct chat. */
   readonly peer?: string;
 }
 
 const ROWS_A_STEP = 500;
-/** Each deletion changes pages all over the indexes; requests wait while a step runs. */
+/** Requests wait while a step runs, and each deletion changes pages all over the indexes. */
 const DELETIONS_A_STEP = 50;
 const ROOMS_A_STEP = 100;
 
 /**
- * Each operation gives the number of copies that a step deleted, and reads anew after each step what users have
- * chosen: who switches auto-delete off keeps what is still there.
+ * Each operation gives the number of copies that a step deleted. After each step it reads the periods again: who switches
+ * auto-delete off keeps what is still there.
  */
 export function historyPruningOps(core: StoreCore) {
-  /** One transaction with the journal, so an interruption leaves nothing half done. */
+  /**
+   * Deletes copies and notes their ids in one transaction: after a crash a late retry could bring back a message without a note.
+   */
   function remove(copies: readonly Copy[], journalFor?: string): number {
     if (copies.length === 0) return 0;
     core._tx(() => {
@@ -55,11 +57,11 @@ export function historyPruningOps(core: StoreCore) {
       if (++read % ROWS_A_STEP === 0) yield 0;
     }
     if (shortestMs === Infinity) return;
-    /** Chats without a period, and those whose first message inside it was met: what follows is newer. */
+    /** Chats in which nothing more is to be deleted: they have no period, or the first message inside it was reached. */
     const done = new Set<string>();
     for (let after = 0; ; ) {
       const now = core.now();
-      // Read from the index alone: most rows belong to other chats.
+      // The index alone is read, since most rows belong to other chats.
       const rows = core._all`SELECT seq, roomId IS NOT NULL AS inRoom, (${raw(SENDER)}) AS sender,
           (${raw(CHAT_PEER)}) AS peer
         FROM history INDEXED BY idx_hist_chats WHERE userId = ${userId} AND seq > ${after}
@@ -79,7 +81,7 @@ export function historyPruningOps(core: StoreCore) {
           continue;
         }
         const copy = copyAt(after);
-        // The peer's keys open also what came later.
+        // Keys of the peer stay, since they also open later messages.
         if (copy.isKey) continue;
         if (copy.at < cutoff) expired.push({ ...copy, peer });
         // A time from the future says nothing about what follows.
@@ -91,7 +93,7 @@ export function historyPruningOps(core: StoreCore) {
     }
   }
 
-  /** By the oldest copy alone: the record of a large room is long to read, and most rooms have nothing to delete. */
+  /** Looks at the room's oldest copy. The record of a large room is long to read, and most rooms have nothing to delete. */
   function isDue(userId: string, roomId: string, seconds: number | undefined): boolean {
     if (seconds === undefined) return false;
     const at = core._number`SELECT at FROM history INDEXED BY idx_hist_room
@@ -125,7 +127,10 @@ export function historyPruningOps(core: StoreCore) {
     }
   }
 
-  /** A request for a key, or one that a contact has handed to a device: it has it by now, or is none of the user's any more. */
+  /**
+   * Whether the copy is a request for a key, or a key that its device has by now. Also one for a device that is no longer the
+   * user's.
+   */
   const isSpentKey = (seq: number): boolean =>
     core._has`SELECT 1 FROM history WHERE seq = ${seq} AND (${raw(IS_KEY_REQUEST)} OR (${raw(IS_KEY_SHARE)} AND (
       seq <= (SELECT pos FROM cursors WHERE userId = history.userId AND deviceId = history.toDevice AND kind = 'ack')
@@ -133,7 +138,9 @@ export function historyPruningOps(core: StoreCore) {
         SELECT 1 FROM devices WHERE userId = history.userId AND deviceId = history.toDevice AND revoked = 0))))`;
 
   return {
-    /** Goes on where the last pass ended: each row of the history is looked at once. */
+    /**
+     * Deletes copies with keys that nobody needs any more. Goes on where the last pass ended, so that each row is looked at once.
+     */
     *pruneKeys(): Generator<number> {
       for (;;) {
         const now = core.now();
@@ -145,7 +152,7 @@ export function historyPruningOps(core: StoreCore) {
           const isRecent = num(at) > now - LONGEST_OFF_MS && num(at) <= now;
           if (isRecent || spent.length === DELETIONS_A_STEP) break;
           reached = num(seq);
-          // Clients begin the ids of all that carries keys so; large envelopes need not be read.
+          // Clients begin the ids of all envelopes with keys with `ek`: the others need not be read.
           const mayBeKey = textOrNull(msgId)?.startsWith('ek');
           if (mayBeKey && isSpentKey(reached)) spent.push({ seq: reached, at: num(at), msgId: null });
         }
