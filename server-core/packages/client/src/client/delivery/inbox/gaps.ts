@@ -10,7 +10,11 @@ import type { Delivery } from '../types.ts';
 type Lane = 'feed' | QueueKind;
 
 interface LiveQueue {
-  /** `live`: all items have come live. `cut`: some have not. `whole`: the inbox has brought those, and newer ones come live. */
+  /**
+   * - live: all items have come over this connection so far.
+   * - cut: some have not, and newer ones confirm nothing.
+   * - whole: the inbox has brought all, and what follows comes live.
+   */
   state: 'live' | 'cut' | 'whole';
   /** How many items have come live. */
   taken: number;
@@ -22,9 +26,9 @@ export interface GapFields {
 }
 
 export interface InboxGaps {
-  /** Notes that something of the lane is in the inbox only. */
+  /** The inbox has more of this lane than has come live. */
   open(lane: Lane): void;
-  /** Leaves an item that has just come live to the inbox. An inbox page that was asked for earlier may lack it. */
+  /** An item that has just come live is left to the inbox. A page that was asked for earlier may lack it. */
   leave(lane: Lane): void;
   isOpen(lane: Lane): boolean;
   /** Whether the inbox has to be read on. */
@@ -35,7 +39,7 @@ export interface InboxGaps {
   close(lane: Lane, mark: number): void;
   /** A live item of the queue has come. False when something before it is missing: its id must not be confirmed. */
   takeLive(kind: QueueKind): boolean;
-  /** Begins anew with each connection, since frames of the old one may have been lost. */
+  /** To be called with each new connection: frames of the old one may have been lost. */
   reconnect(): void;
 }
 

@@ -22,16 +22,19 @@ export interface SavedPosition {
 }
 
 export interface ReadingPosition {
-  /** Everything up to here has been taken. */
+  /** All messages up to this position have been taken. */
   advance(seq: number): void;
-  /** The host has stored this, but for what lies above the ceiling. Returns the way back, should its write fail. */
+  /**
+   * The host has stored a batch. What lies above the ceiling is not confirmed yet. Returns how to undo it, should the write of
+   * the state fail.
+   */
   confirm(stored: Positions, ceiling?: Positions): () => void;
 
-  /** This device signed in to an account with a past, or to a new one. Without effect once it has a position. */
+  /** To be called when this device signs in. A device that has a position already keeps it. */
   signIn(account: 'new' | 'known'): void;
-  /** The first connection starts at the head of the feed. */
+  /** Whether the first connection starts at the head of the feed, in place of reading the account's whole past. */
   readonly isFreshLogin: boolean;
-  /** A fresh login goes on from the head of the feed. The head is saved once the host has stored what comes with it. */
+  /** A fresh login goes on from the feed's head. That is saved once the host has stored what comes with it. */
   startAt(head: number): void;
   /** The account had this message before this device signed in. */
   isOlderThanLogin(seq: number): boolean;
