@@ -30,14 +30,18 @@ function agreedApp(user: User) {
   async function readInbox(): Promise<void> {
     if (isReading) return;
     isReading = true;
-    for (let hasMore = true; hasMore; await setTimeout(20)) {
-      const reply = await user.call(`inbox?since=${position}&limit=400&device=agreed&ack=1`);
-      const rows = reply.messages as Row[];
-      hasMore = rows.length > 300;
-      for (const row of rows.slice(0, 300)) take(row);
-      await user.call('ack', { device: 'agreed', seq: position, q: {} });
+    try {
+      for (let hasMore = true; hasMore; await setTimeout(20)) {
+        const reply = await user.call(`inbox?since=${position}&limit=400&device=agreed&ack=1`);
+        const rows = reply.messages as Row[];
+        hasMore = rows.length > 300;
+        for (const row of rows.slice(0, 300)) take(row);
+        await user.call('ack', { device: 'agreed', seq: position, q: {} });
+      }
+      isBehind = false;
+    } catch {
+      // The line is down, or the homeserver ends with the test: the next poll goes on.
     }
-    isBehind = false;
     isReading = false;
   }
 
