@@ -70,7 +70,7 @@ export function createFromPeers(services: Services) {
   function checked(body: Fields, origin: string | null): Envelope {
     const { to, from, roomId, kind } = body;
     if (typeof to !== 'string' || !isLocal(to)) throw refusal('Получатель не на этом сервере');
-    assertRoutable(body, from, store);
+    assertRoutable(body);
     // Copies for the author's own devices never come from elsewhere, whatever room relays them.
     const isForgedCopy = from === to || (kind === 'selfsync' && isLocal(from));
     if (isForgedCopy || !fedFromOk(origin, from, roomId))

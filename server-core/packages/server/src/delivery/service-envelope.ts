@@ -8,7 +8,7 @@ export const isServiceEnvelope = ({ kind, rekey }: Envelope): boolean =>
 export const isBetweenPeople = (envelope: Envelope): boolean =>
   Boolean(envelope.from) && envelope.from !== envelope.to && !isServiceEnvelope(envelope);
 
-/** Notes that the sender has written to the recipient, who may then answer at length and invite him into groups. */
+/** The recipient counts among the contacts of the sender, who may let only contacts call or invite. */
 export function noteWritten({ addPeer }: Pick<Store, 'addPeer'>, envelope: Envelope): void {
   if (isBetweenPeople(envelope) && !envelope.roomId) addPeer(envelope.from, envelope.to);
 }

@@ -31,7 +31,7 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
       }
       if (envelopes.length > MAX_ENVELOPES) throw new AppError('слишком много конвертов', { status: 400 });
       if (!envelopes.every(isEnvelope)) throw new AppError('плохой конверт', { status: 400 });
-      for (const envelope of envelopes) assertRoutable(envelope, userId, store);
+      for (const envelope of envelopes) assertRoutable(envelope);
 
       const original = store.messageMeta(msgId, userId);
       if (original && original.from !== userId) {

@@ -38,7 +38,7 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
       store.countScheduled(userId) >= MAX_WAITING || store.scheduledBytes(userId) >= MAX_WAITING_BYTES;
     if (isFull) throw refusal('слишком много отложенных', 429);
     if (!envelopes.every(isEnvelope)) throw refusal('плохой конверт');
-    for (const envelope of envelopes) assertRoutable(envelope, userId, store);
+    for (const envelope of envelopes) assertRoutable(envelope);
     if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) throw refusal(NOT_IN_ROOM, 403);
 
     intake.records.take(userPays(userId), fields);

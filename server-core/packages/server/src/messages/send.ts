@@ -7,7 +7,7 @@ import { assertRoutable } from '../delivery/routing-fields.ts';
 import type { MessagesNeeds } from './needs.ts';
 import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
-export function createSend({ store, intake, rooms, rules, delivery, log }: MessagesNeeds) {
+export function createSend({ intake, rooms, rules, delivery, log }: MessagesNeeds) {
   const isAddressed = (fields: Fields): fields is Envelope =>
     typeof fields.to === 'string' && Boolean(rules.domainOf(fields.to));
 
@@ -21,7 +21,7 @@ export function createSend({ store, intake, rooms, rules, delivery, log }: Messa
     async send(userId: string, fields: Fields): Promise<{ envelope: Envelope; result: DeliveryResult }> {
       if (!isAddressed(fields)) throw new AppError('Неверный получатель', { status: 400 });
       fields.from = userId;
-      assertRoutable(fields, userId, store);
+      assertRoutable(fields);
       if (isBarred(rooms, fields, userId))
         throw new AppError(NOT_IN_ROOM, { status: 403, code: 'not-member' });
       intake.records.assertRoom(userPays(userId));

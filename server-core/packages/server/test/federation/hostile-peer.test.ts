@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { fieldsOf, MAX_SEALED, textsOf } from '@tarvesk/wire';
+import { fieldsOf, textsOf } from '@tarvesk/wire';
 import { serve } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne, historyOf, queuedFor } from '../store/reading.ts';
@@ -41,9 +41,6 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
     ['send', { to: ann, from: 'eve:evil.test', msgId: { $: 1 } }, 400],
     ['send', { to: ann, from: ann, roomId: own, kind: 'selfsync', msgId: 'new' }, 403],
     ['send', { to: ann, from: 'eve:evil.test', msgId: 'x'.repeat(513) }, 400],
-    ['send', { to: ann, from: 'eve:evil.test', ct: 'x'.repeat(MAX_SEALED) }, 413],
-    ['send', { to: ann, from: dan, roomId: own, ct: 'x'.repeat(MAX_SEALED) }, 413],
-    ['edit', { to: ann, from: 'eve:evil.test', msgId: 'new', ct: 'x'.repeat(MAX_SEALED) }, 413],
     ['delete', { to: ann, msgId: 'x'.repeat(513), roomId: own }, 400],
     ['invite', { userId: ann, by: 'eve:evil.test', room: { id: own, name: 'x'.repeat(2 ** 20) } }, 413],
     ['receipt', { to: ann, from: dan, msgIds: ['direct'], status: 'read' }, 403],

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
-import { MAX_SEALED } from '@tarvesk/wire';
 import { cpuMs } from '../../../../../tests/patience.ts';
 import type { PeerAnswer } from '../../src/federation/index.ts';
 import { archiveRoutes } from '../../src/http/messages/archive.ts';
@@ -120,27 +119,6 @@ test('where a message may not go', async () => {
   roomMembers.add(ann.userId);
   await ok(ann, 'send', { to: bob.userId, roomId: HOME_ROOM });
   assert.equal(held(bob.userId).length, 1);
-});
-
-test('texts behind which others wait for minutes come only from people to whom one has written', async () => {
-  roomMembers.add(ann.userId);
-  const msgId = `book${count}`;
-  const statuses = async (fields: object) => {
-    const envelope = { to: bob.userId, from: bob.userId, msgId, ct: 'x'.repeat(MAX_SEALED), ...fields };
-    const envelopes = [envelope];
-    const replies = [
-      await call(ann, 'send', { ...envelope }),
-      await call(ann, 'edit', { msgId, envelopes }),
-      await call(ann, 'schedule', { id: msgId, at: clock.now, envelopes }),
-    ];
-    return replies.map(({ status }) => status);
-  };
-  assert.deepEqual(await statuses({}), [413, 413, 413]);
-  assert.deepEqual(held(bob.userId), []);
-  await ok(bob, 'send', { to: ann.userId });
-  assert.deepEqual(await statuses({ roomId: HOME_ROOM }), [413, 413, 413], 'as posts in other rooms');
-  assert.deepEqual(await statuses({}), [200, 200, 200]);
-  assert.equal((await call(ann, 'send', { to: ann.userId, ct: 'x'.repeat(MAX_SEALED) })).status, 200);
 });
 
 test('what a recipient accepts and lacks', async () => {

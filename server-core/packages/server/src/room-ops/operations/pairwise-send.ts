@@ -44,7 +44,7 @@ export const pairwiseSend: RoomOps = (needs) => ({
       participants.has(value.to) &&
       !isPost(store, room, asText(value.msgId));
     const addressed = envelopes.filter(isForParticipant);
-    for (const envelope of addressed) assertRoutable(envelope, me, store);
+    for (const envelope of addressed) assertRoutable(envelope);
     if (!isRepeat) slowMode.assertTurn(context, 'send', msgId);
     // The message counts as sent once each envelope is stored here, handed over, or written into the outbox.
     await tryEach(addressed, AT_ONCE, async (envelope) => {
