@@ -56,8 +56,8 @@ export function createLocalDelivery(
     noteWritten(store, envelope);
     const held = store.heldCopies(to, envelope);
     // The recipient could not decrypt the first copy and asked for another.
-    if (held.full || (held.repeat && !redeliver)) return 'repeat';
-    // A deleted message must not come back by a late retry.
+    if (held.repeat && !redeliver) return 'repeat';
+    // What was deleted must not come back by a late retry.
     if (held.purged) return 'dropped';
     const text = JSON.stringify(envelope);
     const entry = store.appendHistory(to, { roomId: roomId ?? null, envelope, text });

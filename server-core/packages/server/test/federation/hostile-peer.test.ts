@@ -107,18 +107,6 @@ test('a peer that signs correctly and lies changes nothing that is not its own',
   assert.equal((await evil.postSigned('home.test', 'send', { ...post, roomId: own })).status, 200);
   await home.deliverLocal({ ...post, roomId: room });
   assert.deepEqual(home.heldBy(ann).at(-1)?.roomId, room);
-
-  // Its messages don't use up all the copies that are kept under one id.
-  for (let n = 0; n < 1300; n++)
-    home.store.appendHistory(ann, { envelope: { to: ann, from: `x${n}:evil.test`, msgId: 'next' } });
-  for (const [from, isKept] of [
-    ['one-more:evil.test', false],
-    ['dan:far.test', true],
-    [dan, true],
-  ] as const) {
-    await home.deliverLocal({ to: ann, from, msgId: 'next' });
-    assert.equal(home.heldBy(ann).at(-1)?.from === from, isKept, from);
-  }
 });
 
 test('a peer that tells one event ten thousand times in a request keeps nobody waiting', async (t) => {

@@ -60,7 +60,7 @@ test('only a copy from the same sender makes a message a repeat', () => {
     ['a stranger who knows the id', { toDevice: 'd1', from: EVE }, false, false],
   ] as const) {
     const envelope: Envelope = { to: ANN, from: BOB, msgId: 'm1', ...fields };
-    assert.deepEqual(store.heldCopies(ANN, envelope), { repeat, any, purged: false, full: false }, name);
+    assert.deepEqual(store.heldCopies(ANN, envelope), { repeat, any, purged: false }, name);
   }
   assert.equal(store.heldCopies(ANN, { to: ANN, from: BOB, msgId: 'gone' }).purged, true);
   assert.equal(store.hasMessageAnyDevice(ANN, 'm1'), true);

@@ -1,7 +1,6 @@
 /** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
-import { type Owner, OwnerTree, senderOf } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
-import { type Envelope, homeOf } from '@tarvesk/wire';
+import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
 import { firstSince } from '../database/first-since.ts';
 import { PAGE_BYTES, readWithin } from '../database/limits.ts';
@@ -32,21 +31,7 @@ interface HeldCopies {
   readonly any: boolean;
   /** Whether the message was deleted in this chat. */
   readonly purged: boolean;
-  /** Whether the sender, or others of his homeserver, have more copies under this id than an honest one needs. */
-  readonly full: boolean;
 }
-
-/**
- * The most copies of one message: one for each device, and some that were sent again. All of them are read whenever something is
- * done to the message, so large ones count more.
- */
-const MAX_COPIES = 300;
-const COPY_BYTES = 64 * 1024;
-/**
- * The most copies of all senders under one id. Whoever reads an id can send under it, too, and must leave room for the message
- * that it belongs to.
- */
-const MAX_OF_ALL = 16 * MAX_COPIES;
 
 const PORTION_ROWS = 1000;
 
@@ -60,24 +45,6 @@ const AHEAD_LOOKS = 300;
 const AHEAD_BYTES = 64 * 1024;
 const SHORT_BYTES = 16 * 1024;
 
-const ownerOf = (sender: unknown): Owner => {
-  const userId = String(sender);
-  return senderOf(homeOf(userId), userId);
-};
-
-const weightOf = ({ bytes }: Row): number => Math.ceil(num(bytes) / COPY_BYTES);
-
-function isFull(copies: readonly Row[], from: unknown): boolean {
-  if (copies.reduce((sum, copy) => sum + weightOf(copy), 0) < MAX_COPIES) return false;
-  const held = new OwnerTree();
-  for (const [sender, sent] of Map.groupBy(copies, ({ sender }) => sender))
-    held.add(
-      ownerOf(sender),
-      sent.reduce((sum, copy) => sum + weightOf(copy), 0),
-    );
-  return held.roomFor(ownerOf(from), MAX_OF_ALL - held.weight) < 1;
-}
-
 interface MessageMeta {
   readonly at: number;
   readonly from: string | null;
@@ -88,9 +55,9 @@ interface MessageMeta {
 const copies = (msgId: string | null): Sql =>
   sql`FROM history INDEXED BY idx_hist_msg WHERE msgId = ${msgId}`;
 
-/** What is read of earlier copies with each new message. */
-const HELD = `SELECT toDevice, roomId, octet_length(envelope) AS bytes, ${KNOWN_SENDER} AS sender
-  FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ? LIMIT ${MAX_OF_ALL}`;
+/** Every message asks for it. */
+const HELD = `SELECT toDevice, roomId, ${KNOWN_SENDER} AS sender
+  FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?`;
 
 const textSize = (row: Row): number => (typeof row.envelope === 'string' ? row.envelope.length : 0);
 const toText = (row: Row): HistoryText => ({
@@ -244,7 +211,7 @@ export function historyOps(core: StoreCore) {
     /** What delivery has to know about earlier copies. */
     heldCopies(userId: string, envelope: Envelope): HeldCopies {
       const { msgId, from, toDevice, roomId, kind } = envelope;
-      if (!msgId) return { repeat: false, any: false, purged: false, full: false };
+      if (!msgId) return { repeat: false, any: false, purged: false };
       const rows = core._p(HELD).all(msgId, userId);
       const inRoom = (row: Row) => kind === 'selfsync' || row.roomId === (roomId || null);
       const same = rows.filter((row) => row.sender === (from ?? null) && inRoom(row));
@@ -252,7 +219,6 @@ export function historyOps(core: StoreCore) {
         repeat: same.some((row) => row.toDevice === (toDevice || null)),
         any: same.length > 0,
         purged: isInJournal(core, userId, msgId, chatOf(userId, envelope), envelope),
-        full: isFull(rows, from),
       };
     },
 
