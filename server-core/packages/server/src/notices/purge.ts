@@ -96,8 +96,7 @@ export function createPurge({
     const erase = () => {
       const erased = store.deleteConversation(to, from, ahead.msgIds, ahead.seqs, { ...options, before });
       const removed = gone.length + ahead.removed + erased.removed;
-      const mayMark = self || removed > 0 || store.isPeer(to, String(from)) || !store.hasManyPurgeMarks(to);
-      if (mayMark) store.setPurgeMark(to, from, seq, at);
+      store.setPurgeMark(to, from, seq, at);
       // A peer may list what is of other chats; that stays here, and so it must on the devices.
       const erasedIds = new Set(erased.msgIds);
       const listed = self ? msgIds : msgIds.filter((id) => erasedIds.has(id));

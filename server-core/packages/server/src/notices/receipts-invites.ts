@@ -4,9 +4,6 @@ import { roomDomainOf } from '../federation/index.ts';
 import { createJoinedReceipts, type Receipt } from './joined-receipts.ts';
 import type { NoticeParts } from './types.ts';
 
-/** A thousand receipts wait for each user. */
-const MAX_IDS = 5000;
-
 export function createReceiptsInvites({ store, live, delivery, rules, routeAway, now }: NoticeParts) {
   // That this server has a message is also told by what its devices say of it later.
   const joined = createJoinedReceipts((receipt) =>
@@ -17,7 +14,7 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
     if (delivery.recipientGone(String(to))) return;
     const record = {
       from: String(from),
-      msgIds: textsOf(msgIds, MAX_IDS),
+      msgIds: textsOf(msgIds),
       status: asText(status),
       at: typeof at === 'number' ? Math.min(at, now()) : now(),
       ...(typeof dev === 'string' && dev && dev.length <= 64 ? { dev } : undefined),

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { fieldsOf, textsOf } from '@tarvesk/wire';
+import { fieldsOf } from '@tarvesk/wire';
 import { serve } from '../../../../../tests/ports.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { drainOne, historyOf, queuedFor } from '../store/reading.ts';
@@ -238,36 +238,6 @@ test('a blocked stranger comes to nobody by an invitation in the name of a frien
   answered.resolve();
   await home.rooms.clientRoomOp('leave', ann, { roomId: '!none:evil.test' });
   assert.ok(isInvited(), 'also when the answer to her leaving comes later');
-});
-
-test('invented partners fill no lists of a user, and his own chats keep their places', async (t) => {
-  const { home, peer: evil, ann } = await twoServers(t, 'evil.test');
-  const dan = home.user('dan');
-  home.store._tx(() => {
-    for (let n = 0; n < 10_000; n++) {
-      home.store.setPurgeMark(ann, `x${n}:evil.test`, 1);
-      home.store.setDmRetention(ann, `x${n}:evil.test`, { ttl: '1d', owner: `x${n}:evil.test` });
-    }
-  });
-  const lists = () => [[...home.store.purgeMarks(ann)].length, [...home.store.dmRetentionAll(ann)].length];
-  const from = evil.user('one-more');
-  await evil.postSigned('home.test', 'conv-purge', { to: ann, from, msgIds: ['x'.repeat(300)] });
-  await evil.postSigned('home.test', 'dm-retention', { to: ann, from, ttl: '1d' });
-  assert.deepEqual(lists(), [10_000, 2500]);
-  await home.purgeLocal(ann, dan, [], [], { self: true });
-  home.store.setDmRetention(ann, dan, { ttl: '1d', owner: ann });
-  const bob = 'bob:honest.test';
-  assert.equal(home.store.setDmRetention(ann, bob, { ttl: '1d', owner: bob }).ok, true, 'others have theirs');
-  assert.deepEqual(lists(), [10_001, 2502]);
-  home.store.addPeer(ann, from);
-  await evil.postSigned('home.test', 'conv-purge', { to: ann, from, msgIds: [] });
-  await evil.postSigned('home.test', 'dm-retention', { to: ann, from, ttl: '1d' });
-  assert.deepEqual(lists(), [10_002, 2503], 'nor does anybody to whom the user has written');
-
-  const msgIds = ['m1', 'x'.repeat(300), ...Array.from({ length: 6000 }, (_, n) => `r${n}`)];
-  await evil.postSigned('home.test', 'receipt', { to: ann, from, msgIds, status: 'read' });
-  const [receipt] = drainOne(home.store, 'receipt', ann);
-  assert.equal(textsOf(receipt?.msgIds).length, 5000);
 });
 
 test('strangers’ domains never stand before those that users write to', async (t) => {

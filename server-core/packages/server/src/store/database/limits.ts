@@ -6,9 +6,6 @@ import type { Sql } from './sql.ts';
 /** Read in one piece, while everybody else waits, whatever its number of rows: whoever asked goes on while there is more. */
 export const PAGE_BYTES = 2 * 1024 * 1024;
 
-/** Chats of one user with a record of their own: another homeserver could invent a partner for each. */
-export const MAX_CHAT_RECORDS = 10_000;
-
 export const bytesOf = (text: unknown): number => Buffer.byteLength(String(text ?? ''));
 
 /** 0, absent or no number gives the usual size; anything else is held within 1 and `max`. */

@@ -3,7 +3,6 @@ import type { SQLOutputValue } from '@tarvesk/platform';
 import { retentionSeconds } from '../../retention.ts';
 import { reading } from '../database/columns.ts';
 import { num, type StoreCore, statedTime, text } from '../database/core.ts';
-import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { chatRecords } from './chat-records.ts';
 
 const COLUMNS = {
@@ -43,16 +42,6 @@ export function dmRetentionOps(core: StoreCore) {
   const find = (userId: string, peer: string) =>
     core._get`SELECT ttl, owner, at, peerAt, other FROM dm_retention WHERE userId = ${userId} AND peer = ${peer}`;
 
-  /** One homeserver, which could invent all partners, takes no more than a quarter. Whomever the user has written to is real. */
-  function isFull(userId: string, peer: string): boolean {
-    if (core._has`SELECT 1 FROM peers WHERE userId = ${userId} AND peer = ${peer}`) return false;
-    const { n, own } =
-      core._get`SELECT count(*) AS n,
-        count(*) FILTER (WHERE substr(peer, instr(peer, ':')) = ${peer.slice(peer.indexOf(':'))}) AS own
-        FROM (SELECT peer FROM dm_retention WHERE userId = ${userId} LIMIT ${MAX_CHAT_RECORDS})` ?? {};
-    return num(n) >= MAX_CHAT_RECORDS || num(own) >= MAX_CHAT_RECORDS / 4;
-  }
-
   return {
     dmRetention(userId: string, peer: string): DmRetention | null {
       const row = find(userId, peer);
@@ -78,8 +67,7 @@ export function dmRetentionOps(core: StoreCore) {
       const isOthers = Boolean(stored.ttl && stored.owner && stored.owner !== owner);
       const byPeer = owner === peer;
       const peerAt = statedTime(core, num(row?.peerAt));
-      if (byPeer ? at < peerAt || (!row && isFull(userId, peer)) : isOthers || at < storedAt)
-        return { ok: false, current: stored };
+      if (byPeer ? at < peerAt : isOthers || at < storedAt) return { ok: false, current: stored };
 
       const wish = { by: owner, ttl };
       const other = {

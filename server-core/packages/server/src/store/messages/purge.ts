@@ -3,7 +3,6 @@ import { DAY_MS } from '@tarvesk/basics';
 import { type Envelope, ownCopyOfEdit, ownCopyOfPost, textsOf } from '@tarvesk/wire';
 import { reading } from '../database/columns.ts';
 import { num, type StoreCore } from '../database/core.ts';
-import { MAX_CHAT_RECORDS } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { chatRecords } from './chat-records.ts';
@@ -117,10 +116,6 @@ export function purgeOps(core: StoreCore) {
       core._run`INSERT INTO purge_marks (userId, peer, seq, at) VALUES (${userId}, ${peer}, ${seq}, ${at})
         ON CONFLICT (userId, peer) DO UPDATE SET seq = max(seq, excluded.seq), at = max(at, excluded.at)`;
     },
-
-    /** Whether other homeservers, which may invent a partner for each, can leave no more marks. */
-    hasManyPurgeMarks: (userId: string): boolean =>
-      core._has`SELECT 1 FROM purge_marks WHERE userId = ${userId} LIMIT 1 OFFSET ${MAX_CHAT_RECORDS - 1}`,
 
     purgeMarks: (userId: string) => chatRecords(core, 'purge_marks', userId, toMark),
   };
