@@ -61,22 +61,6 @@ test('whoever gets a key hears of it, and no longer counts as lacking it, also i
   }
 });
 
-test('no participant puts a useless key in the place of another’s, until that one asks for keys', async (t) => {
-  const { ann, members } = await startRoom(t, [BOB, CID], { type: 'group' });
-  const [bob, cid] = members;
-  const give = (from: typeof ann, wrapped: string) =>
-    from.run('channel-grant', { grants: [{ userId: CID, epoch: 1, wrapped }] });
-  const held = async () => (await cid.run('channel-keys')).keys[1];
-  await give(ann, 'good');
-  await give(bob, 'useless');
-  assert.equal(await held(), 'good');
-  await cid.run('request-keys');
-  await give(bob, 'useless');
-  assert.equal(await held(), 'useless');
-  await give(ann, 'good again');
-  assert.equal(await held(), 'good again');
-});
-
 test('a participant with new account keys has the key changed, by anybody and once for several', async (t) => {
   const place = { parentId: null, meta: { ct: 'c0', nonce: 'n', epoch: 1 }, createdAt: 1 };
   const closed = { ...place, id: 's1', rule: { minRole: 'admin' as const, allow: [BOB] }, keyEpoch: 1 };

@@ -128,37 +128,9 @@ test('room keys are kept for each user and epoch', () => {
   const newest = Object.keys(store.getChannelKeys(ROOM, 'a:x'));
   assert.deepEqual([newest.length, newest[0], newest.at(-1)], [16, '5', '20']);
 
-  const many = Array.from({ length: 20_000 }, (_, index) => ({ epoch: index + 1, wrapped: 'w' }));
-  store.grantChannelKeys('!many:x', 'a:x', many);
-  const kept = Object.keys(store.getChannelKeys('!many:x', 'a:x'));
-  assert.ok(kept.length >= 10_000 && kept.length < 12_000, `${kept.length} are kept`);
-  assert.equal(kept.at(-1), '20000');
-
   store.setChannelSecret(ROOM, 1, 'ab');
   assert.deepEqual(store.getChannelSecrets(ROOM), { 1: 'ab' });
   assert.equal(store.clearChannelSecrets(ROOM), 1);
-});
-
-test('whoever answers first with useless keys keeps nobody without a key', () => {
-  const grant = (by: string, mayReplace = false) =>
-    store.grantChannelKeys(ROOM, 'a:x', [{ epoch: 1, wrapped: by }], { by, mayReplace });
-  const held = () => store.getChannelKeys(ROOM, 'a:x')[1];
-  store.deleteChannelKeysRoom(ROOM);
-  // Names from other homeservers may hold anything but white space.
-  const bad = ['b"%:x', 'bad:x'];
-  grant('b"%:x');
-  grant('good:x');
-  assert.equal(held(), 'b"%:x');
-  for (let round = 0; held() !== 'good:x'; round++) {
-    assert.ok(round < 4, 'never a good key');
-    store.releaseChannelKeys(ROOM, 'a:x');
-    for (const by of [...bad, 'good:x', ...bad]) grant(by);
-  }
-  // The only one who has the key may give it again, to a user with new keys.
-  store.releaseChannelKeys(ROOM, 'a:x');
-  store.grantChannelKeys(ROOM, 'a:x', [{ epoch: 1, wrapped: 'again' }], { by: 'good:x', mayReplace: false });
-  assert.equal(held(), 'again');
-  store.deleteChannelKeysRoom(ROOM);
 });
 
 test('an empty room has head 0, lowest number 1 and empty pages', () => {

@@ -35,7 +35,6 @@ function markLacking(
 export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => ({
   'request-keys': change(({ room, me, isPart, params, after }) => {
     if (!isPart) return NOT_IN;
-    store.releaseChannelKeys(room.id, me);
     function isLacking(keyed: Keyed): boolean {
       // One change serves several participants, and may be under way.
       if (params.renewed === true && !isRenewal(keyed, now())) return true;

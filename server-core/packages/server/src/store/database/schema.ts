@@ -114,8 +114,6 @@ const ADDED_COLUMNS = [
   ['channel_posts', 'rseq', 'INTEGER'],
   ['dm_retention', 'peerAt', 'INTEGER'],
   ['dm_retention', 'other', 'TEXT'],
-  ['channel_keys', 'grantor', 'TEXT'],
-  ['channel_keys', 'failed', 'TEXT'],
   ['purged', 'roomId', 'TEXT'],
   ['purged', 'server', 'TEXT'],
   ['queues', 'server', 'TEXT'],

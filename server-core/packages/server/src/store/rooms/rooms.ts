@@ -1,6 +1,5 @@
 /** The rooms that live here, the index of their people, and the keys that are kept for them. */
 import { AppError, MINUTE_MS } from '@tarvesk/basics';
-import { MAX_EPOCHS } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { orNull, type StoreCore } from '../database/core.ts';
 import { bytesOf, readWithin } from '../database/limits.ts';
@@ -13,15 +12,6 @@ export interface KeyGrant {
   wrapped: string;
 }
 
-/**
- * SQL that counts how often a user asked for keys again after getting one of this giver. `column` holds the giver, and the list
- * has a space around each name.
- */
-const failuresOf = (column: string): Sql =>
-  raw(`(length(failed) - length(replace(failed, ' ' || ${column} || ' ', ''))) / (length(${column}) + 2)`);
-/** The list has room for fifty givers with the longest names. The oldest go first. */
-const MAX_FAILURES = 16_384;
-
 /** The fields that the store itself reads. */
 type StoredRoom = Pick<RoomRecord, 'id'> &
   Partial<Pick<RoomRecord, 'type' | 'members' | 'subscribers' | 'gkJoin' | 'secOff' | 'changedAt'>>;
@@ -30,9 +20,6 @@ type StoredRoom = Pick<RoomRecord, 'id'> &
 const KEYS_BYTES = 16 * 1024 * 1024;
 
 const LAST_CHANGES = 1000;
-/** Old keys are searched for at one grant in so many. It is drawn, so nobody can avoid it. */
-const LOOK_EVERY = 100;
-
 /** The largest record, since each operation on the room reads and writes it. */
 const MAX_RECORD = 1024 * 1024;
 
@@ -112,15 +99,6 @@ export const roomOps = (core: StoreCore) => {
       ),
     );
 
-  /** Deletes the oldest keys, which no device reads any more. */
-  function forgetOldKeys(keyRoom: string, userId: string): void {
-    const held = sql`SELECT epoch FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}`;
-    // Counting is far faster than sorting.
-    if (core._has`${held} LIMIT 1 OFFSET ${MAX_EPOCHS}`)
-      core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom} AND userId = ${userId}
-        AND epoch IN (${held} ORDER BY CAST(epoch AS INTEGER) DESC LIMIT -1 OFFSET ${MAX_EPOCHS})`;
-  }
-
   return {
     createRoom: saveRoom,
     saveRoom,
@@ -160,35 +138,12 @@ export const roomOps = (core: StoreCore) => {
         (row) => ({ id: String(row.id), retention: String(row.retention) }),
       ),
 
-    /**
-     * Stores keys for a user. Without `mayReplace` a key from somebody else stays, unless the user has asked for keys since, or
-     * had to ask more often after keys of that giver. So nobody who answers first with useless keys locks the user out.
-     */
-    grantChannelKeys(
-      keyRoom: string,
-      userId: string,
-      grants: readonly KeyGrant[],
-      { by = null, mayReplace = true }: { by?: string | null; mayReplace?: boolean } = {},
-    ): void {
+    grantChannelKeys(keyRoom: string, userId: string, grants: readonly KeyGrant[]): void {
       core._tx(() => {
-        for (const { epoch, wrapped } of grants) {
-          core._run`INSERT INTO channel_keys (roomId, userId, epoch, wrapped, grantor)
-            VALUES (${keyRoom}, ${userId}, ${String(epoch)}, ${orNull(wrapped)}, ${by})
-            ON CONFLICT (roomId, userId, epoch) DO UPDATE SET wrapped = excluded.wrapped, grantor = excluded.grantor
-              WHERE ${Number(mayReplace)} OR grantor = '' OR grantor = excluded.grantor
-                OR ${failuresOf('excluded.grantor')} < ${failuresOf('channel_keys.grantor')}`;
-          if (Math.random() < 1 / LOOK_EVERY) forgetOldKeys(keyRoom, userId);
-        }
+        for (const { epoch, wrapped } of grants)
+          core._run`REPLACE INTO channel_keys (roomId, userId, epoch, wrapped)
+            VALUES (${keyRoom}, ${userId}, ${String(epoch)}, ${orNull(wrapped)})`;
       });
-    },
-
-    /**
-     * The user asks for keys, so those that are there may be useless: anybody may replace them. "0" is the character after "/".
-     */
-    releaseChannelKeys(roomId: string, userId: string): void {
-      core._run`UPDATE channel_keys SET grantor = '',
-          failed = substr(coalesce(failed, '') || coalesce(' ' || nullif(grantor, '') || ' ', ''), ${-MAX_FAILURES})
-        WHERE userId = ${userId} AND (roomId = ${roomId} OR (roomId > ${`${roomId}/`} AND roomId < ${`${roomId}0`}))`;
     },
 
     channelKeyHolders: (keyRoom: string, epoch: string | number) =>
