@@ -169,15 +169,19 @@ test('large posts come in pages that fit into memory, and none is missing', asyn
     'by number': (page) => ({ r: 1, limit: 1000, afterR: page?.posts.at(-1).rseq ?? 0 }),
     'back by number': (page) => ({ r: 1, limit: 1000, beforeR: page?.posts[0].rseq ?? 0 }),
     'by position': (page) => ({ since: page?.next ?? 0 }),
+    'by position, with a limit': (page) => ({ limit: 1000, since: page?.next ?? 0 }),
     'back by position': (page) => ({ limit: 1000, before: page?.prev ?? '0' }),
   };
   for (const [name, next] of Object.entries(modes)) {
     const pages: Page[] = [];
+    // An app that asks for no page takes the first answer for all there is.
+    const mostBytes = ('limit' in next() ? 3 : 18) * 2 ** 20;
     do {
       const page: Page = await ann.run('channel-history', { ...next(pages.at(-1)) });
-      assert.ok(JSON.stringify(page).length < 18 * 2 ** 20, name);
+      assert.ok(JSON.stringify(page).length < mostBytes, name);
       pages.push(page);
     } while (pages.at(-1)?.more);
+    assert.equal(pages.length, 'limit' in next() ? 20 : 3, name);
     const all = name.startsWith('back') ? pages.reverse() : pages;
     assert.deepEqual(ids(all.flatMap(({ posts }) => posts)), sent, name);
   }

@@ -7,6 +7,8 @@ import { NOT_IN, ok, type RoomOpContext, type RoomOpResult, type RoomOps, read }
 
 const MAX_POSTS = 1000;
 const MAX_NUMBERS = 5000;
+/** For apps that ask for no page, and take the answer for the whole journal. Other homeservers take none above 25 MiB. */
+const WHOLE_BYTES = 16 * 1024 * 1024;
 
 /** The store takes whole numbers only. */
 const atLeast0 = (value: unknown): number =>
@@ -89,7 +91,8 @@ export const journalRead: RoomOps = ({ store }) => {
     const { room, params, floor } = reader;
     const since = atLeast0(params.since);
     const limit = Math.min(MAX_POSTS, atLeast0(params.limit));
-    const rows = store.channelHistory(room.id, Math.max(floor, since), limit, PAGE_BYTES);
+    const maxBytes = limit > 0 ? PAGE_BYTES : WHOLE_BYTES;
+    const rows = store.channelHistory(room.id, Math.max(floor, since), limit, maxBytes);
     const newest = rows.at(-1);
     return ok({
       posts: visible(reader, rows),
