@@ -1,14 +1,14 @@
 /**
- * How long the texts of a request may be: judged once, where its body is read, whatever a route does with them. What other
- * homeservers answer goes on to clients under any name, such as the number of a key: whoever keeps a part of it judges that.
+ * Refuses requests with texts that are too long, once for all routes, where the body is read. What other homeservers answer
+ * isn't checked here: code that stores a part of an answer checks that part.
  */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, MAX_ID } from '@tarvesk/wire';
 
-/** What stands under these names, also as an object, is weighed or cut by whoever stores it. */
+/** These fields may be long, also those of an object in them. The code that stores them checks their size or cuts them. */
 const MAY_BE_LONG: ReadonlySet<string> = new Set(
   [
-    // Sealed, by one of the user's apps or for its own devices.
+    // Texts that the user's apps have sealed.
     'payload share selfsync selfBlob ct ciphertext data blob wrapped settings pointer',
     // Keys, signatures and passwords.
     'bundle publicBundle keyBackup seedBackup sig rkSig assertion password newPassword oldPassword',
@@ -23,8 +23,8 @@ const isTooLong = (value: unknown, name: string): boolean =>
   typeof value === 'string' && value.length > MAX_ID && !MAY_BE_LONG.has(name);
 
 /**
- * Names, ids and all else are noted in many places, also where nobody looks for what they name. From a list those that are too
- * long are taken out: devices list what others have named, and one odd name would keep a whole chat from being erased.
+ * Throws for a name, an id or another short field that is too long. In a list such a text becomes null: a device that erases a
+ * chat lists ids that others have chosen, and a single long one would keep the whole chat.
  */
 export function assertShortTexts(value: unknown, name = ''): void {
   if (isTooLong(value, name))

@@ -5,17 +5,17 @@ import { holdMemory } from '@tarvesk/basics/memory';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
-/** Some items, such as rooms, are short and take long to make. */
+/** A portion ends after this time, too. Some items, such as rooms, are short and take long to make. */
 const PORTION_MS = 10;
-/** Shorter lists fit one packet or two. */
+/** Shorter replies aren't compressed: they fit into one or two packets anyway. */
 const PACKED_BYTES = 2048;
 
 export const readsGzip = ({ headers }: RouteRequest['req']): boolean =>
   /\bgzip\b/.test(String(headers['accept-encoding']));
 
 /**
- * The JSON text of the reply: the list, then the other fields. Returns its last portion. As bytes, which need no room among
- * the program's objects while their reader is slow.
+ * Gives the JSON text of the reply in portions: the list, then the other fields. They are bytes, since a text would fill the
+ * program's heap while its reader is slow.
  */
 function* replyText(name: string, items: Iterable<string>, fields: object): Generator<Buffer, Buffer> {
   let text = `{"${name}":[`;
@@ -34,10 +34,10 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
   return Buffer.from(`${text}]${rest === '}' ? rest : `,${rest}`}`);
 }
 
-/** While more may come, the message itself is held beside its bytes. */
+/** What a portion takes in memory. But for the last one, the item at its end is still held as a text beside its bytes. */
 const weightOf = ({ value, done }: IteratorResult<Buffer, Buffer>): number => (done ? 1 : 2) * value.length;
 
-/** `items` are JSON texts. */
+/** Each of `items` is a JSON text. */
 export async function writeList(
   { req, res, userId, untilSafe, turn }: Pick<RouteRequest, 'req' | 'res' | 'userId' | 'untilSafe' | 'turn'>,
   name: string,
@@ -45,7 +45,7 @@ export async function writeList(
   fields: object = {},
 ): Promise<typeof WRITTEN> {
   const portions = replyText(name, items, fields);
-  // In the caller's turn: those who wait for the disk all go on at once.
+  // Made before the wait for the disk: after it, all waiting requests go on at the same moment.
   let portion = portions.next();
   const isShort = portion.done && portion.value.length < PACKED_BYTES;
   const held = holdMemory('users', [userId], () => res.destroy());
@@ -53,13 +53,13 @@ export async function writeList(
     res.once('close', goOn);
   });
 
-  /** A fast reader takes every portion at once: without taking turns others would be served only after the last. */
+  /** A fast reader takes each portion at once. Without turns other users would be served only after the last one. */
   async function* inTurns(): AsyncGenerator<Buffer> {
     for (; !res.closed; portion = portions.next()) {
       held.set(weightOf(portion));
       yield portion.value;
       if (portion.done) return;
-      // Whoever has left would hold all that he was to get until his turn came.
+      // A reader who has closed the connection waits for no turn: his portion would stay in memory until then.
       await Promise.race([turn(), left]);
     }
   }

@@ -52,13 +52,13 @@ export const accountRoutes: Routes = (services) => {
 
     /** The VPN app signs in, and the wallet service redeems its token. */
     deed('vpn-login', 'open', async ({ address, body }) => vpnLogin.signIn(await body(), address)),
-    // Unsigned: to know both the token and the key it was made for is the proof.
+    // The wallet service doesn't sign this question. It proves itself by the token and the key that the token was made for.
     fedGet('vpn-login/verify', ({ query }) => {
       const userId = vpnLogin.redeem(query.get('token') ?? '', query.get('vpnPub') ?? '');
       return userId ? { ok: true, userId } : new Reply(404, { ok: false, error: 'нет такого входа' });
     }),
 
-    /** A user has its wallet key attested, and others ask for it. */
+    /** A user has his wallet key attested, and others ask for it. */
     deed('tovel-key', 'user', async ({ userId, token, body }) =>
       walletKeys.attest(userId, token, await body()),
     ),

@@ -2,7 +2,7 @@
 import type { Administration } from '../../administration/index.ts';
 import { deed, get, grouped, post, type Route } from '../route.ts';
 
-/** Replies of changes that hold from the next start on. */
+/** Told to the administrator after a change that counts only from the next start on. */
 const restartRequired = true;
 
 export const adminRoutes = ({

@@ -1,4 +1,4 @@
-/** What a client learns before it signs in; other homeservers take any answer as proof that a server is here. */
+/** What clients have to know before they sign in. Other homeservers take any answer as proof that a homeserver is here. */
 import { withoutSlash } from '@tarvesk/basics';
 import type { UdpFleet } from '../../calls/index.ts';
 import type { ClusterManager } from '../../cluster/index.ts';
@@ -8,14 +8,14 @@ import type { DriveDirectory } from '../../drive-directory/index.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
 
-/** Entry points straight to the drive, then the drive proxy of every server we know; clients fail over in order. */
+/** The drive's own entry points, then the drive proxies of all homeservers in the settings. Clients try them in this order. */
 function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): string[] {
   const edges = cfg.driveEdges.split(',').map(withoutSlash).filter(Boolean);
   const servers = [baseAddressOf(cfg.resolver, cfg.domain), ...Object.values(cfg.resolver)].filter(Boolean);
   return [...new Set([...edges, ...servers.map((address) => `${withoutSlash(address)}/_tarvesk/client/v1`)])];
 }
 
-/** Whoever is called has to reach it, and a caller may know his homeserver by a local address only. */
+/** Callers pass this address on. One of the caller's local network would lead the called person nowhere. */
 const ownRelay = ({ resolver }: Pick<Config, 'resolver'>, domain: string): string =>
   `${withoutSlash(baseAddressOf(resolver, domain)).replace(/^http/, 'ws')}/_tarvesk/relay`;
 

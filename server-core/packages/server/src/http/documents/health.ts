@@ -15,7 +15,7 @@ export const healthRoutes = (
     const warning = warnings().join('; ') || undefined;
     const about = { domain, version, autoupdate: cfg.autoupdate, update, warning };
     const error = problem();
-    // Peers take a node for dead that answers with 500 or more: one that can store nothing is no use to them.
+    // Cluster peers take a node that answers 503 for dead. One that can store nothing is of no use to them.
     return error === null ? { ok: true, ...about } : new Reply(503, { ok: false, ...about, error });
   }),
 ];

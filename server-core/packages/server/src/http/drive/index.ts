@@ -57,7 +57,7 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
     const text = (name: string) => request.query.get(name) ?? '';
     const copy = { user: text('user'), slot: text('slot'), token: text('token') };
     const mirror = await pointers.readMirror(copy, request);
-    // Clients take 404 for the news that there is no backup.
+    // Clients would take 404 to mean that there is no backup.
     if (mirror && 'knownAt' in mirror)
       return new Reply(403, { error: 'Спросите свой сервер', at: mirror.knownAt });
     return mirror ? { ok: true, ...mirror } : refuse(404, 'нет');

@@ -1,4 +1,4 @@
-/** Deletions and purges that other homeservers ask for; each acts only for its own users. */
+/** Deletions and purges that other homeservers ask for. Each homeserver may ask for its own users only. */
 import { asText, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { peerPays } from '../../accounts/intake.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
@@ -13,12 +13,12 @@ export const destructiveRoutes: Routes = (services) => {
     store,
     rules: { isLocal, isUserOf },
   } = services;
-  /** The homeserver that speaks; null when that is not confirmed. */
+  /** The homeserver that asks. Null when that isn't confirmed. */
   async function speakerOf(request: RouteRequest): Promise<string | null> {
     const { req, path, fedOrigin } = request;
     const body = await request.body();
     const speaker = await services.federation.fedVerified(req, path, fedOrigin, body);
-    // What is named waits for the user's devices, also when it never came.
+    // The named messages are noted for the user's devices, also those that never came.
     if (speaker !== null) services.intake.needful.take(peerPays(speaker, asText(body.from)), body);
     return speaker;
   }
@@ -80,7 +80,7 @@ export const destructiveRoutes: Routes = (services) => {
     if ((await speakerOf(request)) === null) return UNCONFIRMED;
     const [id, author, peer] = [asText(msgId), String(from), asText(to)];
     const outcome = services.notices.performDelete(id, author, peer || undefined);
-    // It overtook its message, which may still wait at the author's server.
+    // The deletion may have overtaken its message, which still waits at the author's homeserver. So it is noted for later.
     if ('gone' in outcome && isLocal(peer)) {
       const about = { msgId: id, roomId: null, peer: author };
       services.notices.acceptDeletion(peer, about, services.rules.domainOf(author) ?? '');

@@ -29,7 +29,7 @@ export const readRoutes: Routes = ({
   fedPost('presence', async ({ body, fedOrigin }) => {
     const { userId: asked, from } = await body();
     const userId = asText(asked);
-    // A homeserver asks for its own users.
+    // A homeserver may ask in the name of its own users only.
     const viewer = isUserOf(from, fedOrigin) ? from : null;
     return { userId, ...(isLocal(userId) ? presenceView(userId, viewer) : UNKNOWN) };
   }),

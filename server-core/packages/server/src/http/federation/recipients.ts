@@ -1,4 +1,4 @@
-/** What a sender's homeserver may know about a recipient here: media it refuses, devices that lack copies. */
+/** Tells a sender's homeserver which media a recipient here refuses, and which of his devices lack copies. */
 import { isUserId } from '@tarvesk/wire';
 import { fedGet, type Routes, refuse } from '../route.ts';
 

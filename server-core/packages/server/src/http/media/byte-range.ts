@@ -2,7 +2,7 @@
 
 export interface ByteRange {
   readonly start: number;
-  /** The last byte, as headers count. */
+  /** The place of the last byte itself, as in the header. */
   readonly end: number;
 }
 

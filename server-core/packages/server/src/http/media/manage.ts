@@ -1,4 +1,4 @@
-/** Asking after files, keeping, copying and removing them. */
+/** Routes that ask after files, and keep, copy and remove them. */
 import {
   asText,
   FEDERATION,
@@ -17,13 +17,13 @@ import { newMediaId, refusedAsFull } from './upload.ts';
 
 const ORIGIN_MS = 8000;
 const MAX_KEPT = 200;
-/** A file and its preview. */
+/** A message brings a file and its preview. */
 const MAX_TAGGED = 2;
 
 export const manageRoutes: Routes = (services) => {
   const { rules, storage, media, federation, notices } = services;
 
-  /** A file of its own, which stays when the first one goes: for Favourites without tags, for a chat with that chat's. */
+  /** Copies a file, so that the copy stays when the original is deleted. Copies for Favourites belong to no chat. */
   async function copy(id: string, userId: string, named: string | null, target: Fields): Promise<object> {
     const tags = media.groupMediaTag(userId, target);
     const mediaId = newMediaId();
@@ -62,12 +62,12 @@ export const manageRoutes: Routes = (services) => {
       return { removed: Array.isArray(mediaIds) ? removed : removed > 0 };
     }),
 
-    /** Only who has brought a file sends it on as it is: everybody in a chat may take its files out of it. */
+    /** Sends a file on to another chat without a copy. Only its uploader can, since everybody in a chat may delete its files. */
     deed('media/tag', 'user', async ({ userId, body }) => {
       const { mediaIds, ...target } = await body();
       const tags = media.groupMediaTag(userId, target);
       const ids = textsOf(mediaIds, MAX_TAGGED);
-      // It went with its last chat: its sender has to bring it once more.
+      // The file was deleted with its last chat, so the sender has to upload it again.
       if (ids.some((id) => storage.copiesOf(id).length === 0)) return refuse(410, 'Файл удалён', 'removed');
       const own = ids.filter((id) => storage.isOwn(id, userId));
       for (const id of own) {
@@ -84,7 +84,7 @@ export const manageRoutes: Routes = (services) => {
         : refuse(400, 'Нужен id');
     }),
 
-    /** Never fetches anything itself: a copy may be on its way here. */
+    /** Tells how much of a file is here, since a copy may be on its way. It fetches nothing. */
     get('media/head', 'user', ({ query }) => {
       const id = query.get('id') ?? '';
       const origin = originOf(rules, query.get('origin'));

@@ -18,12 +18,12 @@ const write = (res: ServerResponse, piece: string | Uint8Array): Promise<void> =
     });
   });
 
-/** A reply that breaks off ends its connection: only that tells the reader. */
+/** When the file can't be read to its end, the connection is cut: only that tells the reader. */
 export async function sendPieces(
   res: ServerResponse,
   pieces: AsyncIterable<string | Uint8Array>,
 ): Promise<void> {
-  // A file that is still on its way here may keep its reader waiting.
+  // The headers go first, since a file that is still on its way here may keep its reader waiting.
   res.flushHeaders();
   try {
     for await (const piece of pieces) await write(res, piece);
@@ -33,7 +33,7 @@ export async function sendPieces(
   }
 }
 
-/** What no header may hold is left out: it came from a client, and would fail every later read. */
+/** Leaves out characters that no header may hold. The text came from a client, and every later read would fail. */
 export const headerText = (text: string): string => text.replace(/[^\t\x20-\x7e\x80-\xff]/g, '');
 
 async function sendRaw(source: MediaSource, { req, res }: RouteRequest): Promise<void> {
@@ -56,7 +56,7 @@ async function sendRaw(source: MediaSource, { req, res }: RouteRequest): Promise
   else await sendPieces(res, source.pieces(start, end));
 }
 
-/** The hex text goes out as the file is read: together they would take four times the file's room. */
+/** The hex text is sent while the file is read. As a whole it would take several times the file's size in memory. */
 async function* asJson({ nonce, mime, pieces }: MediaSource): AsyncGenerator<string> {
   yield '{"ciphertext":"';
   for await (const piece of pieces()) yield piece.toString('hex');

@@ -15,11 +15,11 @@ export const sourceOf = (reader: MediaReader): MediaSource => ({
   pieces: (start = 0, end = reader.bytes - 1) => piecesOf(reader, start, end),
 });
 
-/** Whose file is meant: null for one that was uploaded here. */
+/** The homeserver where a file was uploaded. Null when that is this one. */
 export const originOf = (rules: Pick<Rules, 'isOurDomain'>, origin: string | null): string | null =>
   origin && !rules.isOurDomain(origin) ? origin : null;
 
-/** For a user, who names the file's origin. Null when neither has it; fails when it exists but can't be had now. */
+/** Opens a file for a user, from here or from its origin. Null when neither has it; throws when it can't be had now. */
 export async function openMedia(
   { rules, storage, media, federation }: SourceNeeds,
   id: string,

@@ -6,14 +6,14 @@ import type { MediaTags } from '../../storage/index.ts';
 import { post, type Reply, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 
-/** Whoever holds the id may read and copy the file. */
+/** Everybody who knows the id may read and copy the file. */
 export const newMediaId = (): string => newToken().slice(0, 24);
 
 export const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
 
 /**
- * Clients know 413 for every file that is refused, and don't send it again. A fault of the moment is none of these: they try
- * it once more.
+ * Answers a refused file with 413, after which clients don't send it again. Passing faults are thrown on: after those they try
+ * once more.
  */
 export async function refusedAsFull<T extends object>(storing: Promise<T>): Promise<T | Reply> {
   try {

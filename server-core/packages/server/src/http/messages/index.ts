@@ -13,7 +13,7 @@ import { shareLinkRoutes } from './share-links.ts';
 const PEERS_PERIOD = 'Срок автоудаления установил собеседник — изменить может только он';
 const CALL_ID = /^[0-9a-f]{8,64}$/;
 
-/** What users do with their messages. */
+/** Routes for what users do with their messages. */
 const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
   /** An envelope is for one device of the recipient, or for all of them. */
   shortPost('send', 'user', async ({ userId, body }) => {
@@ -52,7 +52,7 @@ const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
     writeList(request, 'purges', lazily(store.purgeMarks(request.userId), JSON.stringify)),
   ),
 
-  /** For the call relays. */
+  /** Gives a ticket with which a call relay admits the call. */
   post('relay-ticket', 'user', async ({ body }) => {
     const callId = asText((await body()).callId);
     return CALL_ID.test(callId) ? { ticket: tickets.relayTicket(callId) } : refuse(400, 'callId');

@@ -1,4 +1,4 @@
-/** What a user's devices share among themselves: settings, and signals to those that are connected now. */
+/** Routes for what a user's devices share: settings, and signals to devices that are connected now. */
 import { fieldsOf, textOr } from '@tarvesk/wire';
 import { assertUnchanged } from '../../accounts/unchanged.ts';
 import { assertWeight } from '../../accounts/weight.ts';

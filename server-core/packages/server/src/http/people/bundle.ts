@@ -13,7 +13,7 @@ export const bundleRoutes: Routes = (services) => {
     const code = recipientGone(userId);
     const bundle = store.getBundle(userId);
     if (code) {
-      // Nobody writes to such an account any more, but what it has signed can still be checked.
+      // Nobody writes to an ended account any more, but others can still check what it has signed.
       const { pgpPublicKey } = { ...fieldsOf(bundle), ...store.getTombstone(userId) };
       return new Reply(goneStatus(code), {
         ...goneBody(userId, code),
@@ -29,7 +29,7 @@ export const bundleRoutes: Routes = (services) => {
     const answer = await services.federation.askHome(userId, 'bundle', { asker });
     if (!answer) return refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
     const { status, data } = answer;
-    // Servers of older versions name no code for a user they do not know.
+    // Homeservers of older versions name no code for a user whom they don't know.
     const isUnknown = status === 404 && !('code' in data && data.code);
     return new Reply(status, isUnknown ? { ...data, code: 'no-such-user' } : data);
   }

@@ -1,4 +1,4 @@
-/** What a sender needs to know of people before it encrypts, and what apps show of them. */
+/** Routes for the keys and devices of people to whom somebody writes, and for what apps show of people. */
 import type { Routes } from '../route.ts';
 import { bundleRoutes } from './bundle.ts';
 import { devicesRoutes } from './devices.ts';

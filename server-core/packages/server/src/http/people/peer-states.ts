@@ -1,4 +1,4 @@
-/** Whether users still exist. */
+/** Routes that tell whether users still exist. */
 import { createPeerStates, isLooseUserId } from '../../accounts/peer-states.ts';
 import { fedGet, fedPost, get, post, type Routes, refuse } from '../route.ts';
 

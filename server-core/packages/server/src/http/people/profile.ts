@@ -1,4 +1,4 @@
-/** What people show of themselves. */
+/** Routes for what people show of themselves: name, picture and bio. */
 import { AppError } from '@tarvesk/basics';
 import { createProfiles } from '../../accounts/public-profile.ts';
 import { fedGet, get, post, type Reply, type RouteRequest, type Routes, refuse, toReply } from '../route.ts';

@@ -27,7 +27,7 @@ export const operationRoutes: Routes = ({ rooms }) => {
     ...READS.map(named).map(([path, op]) =>
       get(`rooms/${path}`, 'user', ({ userId, query }) => run(op, userId, Object.fromEntries(query))),
     ),
-    // Reactions of many years are megabytes, and a phone's messages come by the same line.
+    // Reactions of many years are megabytes, and on a slow line a phone's messages would wait for them.
     get('rooms/channel/reactions', 'user', async ({ req, userId, query }) => {
       const reply = await run('channel-reactions', userId, Object.fromEntries(query));
       if (!readsGzip(req)) return reply;
