@@ -202,7 +202,7 @@ test('a site that sends a byte now and then is left when the time is over', asyn
   let calls = 0;
   const now = () => (calls++ === 0 ? 0 : 14_500);
   const env = { TARVESK_PREVIEW_ALLOW_LOCAL: '1' };
-  // Without an end the site would keep this test for ever.
+  // The site sends its page drop by drop, for ever.
   assert.equal(await createLinkPreviews({ http, now, log, env }).buildPreview(`${base}/drip`, 'ann'), null);
 });
 

@@ -346,7 +346,7 @@ test('the code of a stranger’s page leads to no login that waits at another pr
   const { user, client: shown, options } = body;
   assert.deepEqual([user, shown.domain, shown.logo, options], [anna.userId, 'quiz.example', null, [num]]);
 
-  // What it answers is kept, and read with all that the user has.
+  // The provider's answer is stored, and read with each list of the user's logins. So a large one is refused.
   event = { ...event, client: { owner: 'x'.repeat(600) } };
   assert.equal((await scan()).status, 400);
 });

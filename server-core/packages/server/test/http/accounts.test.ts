@@ -104,7 +104,7 @@ test('accounts of one network fill the storage as they like, and share a part of
   const { store } = server;
   const room = { free: 8000, total: 8000 };
   for (const left of [1000, 750]) {
-    // As after a restart on another day.
+    // The server has restarted, and remembers only what it has stored.
     const { files } = createIntake({ now: Date.now, disk: () => room, cameFrom: store.cameFrom });
     for (const pupil of school)
       while (files.hasRoom(pupil, 10, room)) {
@@ -172,7 +172,7 @@ test('an account moves to the scheme that hides its password from the server', a
     await outcome(post('auth-upgrade', { ...upgrade, password: 'wrong' }, token)),
     '401 wrong-password',
   );
-  // The key of another password.
+  // The new key belongs to another password than the one that proves the owner.
   assert.equal(
     await outcome(post('auth-upgrade', { ...upgrade, authKey: KEY }, token)),
     '401 wrong-password',

@@ -189,7 +189,7 @@ test('a purge erases the chat on both sides, and its follow-up only what is list
   for (const msgId of ['m1', 'm2']) await ok(ann, 'send', { to: bob.userId, msgId });
   await ok(bob, 'send', { to: ann.userId, msgId: 'r1' });
 
-  // Whoever has sent a file names it.
+  // The sender's device names the files that it has sent.
   const mediaIds = ['x'.repeat(600), 'f1'];
   const leftovers = { peer: bob.userId, msgIds: ['r1'], mediaIds, more: true };
   assert.deepEqual(await ok(ann, 'conversation/delete', leftovers), { ok: true, removed: 1, media: 1 });
@@ -311,7 +311,7 @@ test('an edit replaces only its author’s message, within two days', async () =
     call(who, 'edit', { msgId, envelopes: [{ to, ct: 'new', ...fields }] });
   const texts = (userId: string) => held(userId).map((envelope) => envelope?.ct);
   const [m1, note, unseen] = [`m1-${count}`, `note-${count}`, `unseen-${count}`];
-  // A stranger who took the id first keeps the author from nothing.
+  // A stranger has used the id before. The author edits his message all the same.
   store.appendHistory(EVE, { envelope: { from: EVE, to: EVE, msgId: m1 } });
   await ok(ann, 'send', { to: bob.userId, msgId: m1, ct: 'old' });
   await ok(ann, 'send', { to: ann.userId, msgId: note, ct: 'old' });

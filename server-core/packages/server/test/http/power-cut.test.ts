@@ -27,7 +27,7 @@ fs.fdatasync = ((file, done) => {
 }) as typeof fdatasync;
 syncBuiltinESMExports();
 
-// Only now: the store takes the operation as it finds it.
+// Loaded only now, so that the store uses the `fdatasync` from above.
 const { openSqlite } = await import('@tarvesk/platform');
 const { startFixture, DOMAIN, PASSWORD } = await import('./fixture.ts');
 const { accountRoutes } = await import('../../src/http/accounts/index.ts');
@@ -38,8 +38,8 @@ const { roomRoutes } = await import('../../src/http/rooms/index.ts');
 const { walletRoutes } = await import('../../src/http/wallet/index.ts');
 
 /**
- * Every row but those that the next sign of a user corrects. Who is told of a deletion gets his record after the answer: that
- * he is to be told is stored with the deletion.
+ * The rows that have to survive. A user's last-seen time may be lost, since his next request corrects it. Notices of a deletion
+ * are written after the answer, from the list of people to be told, which is stored with the deletion.
  */
 const SELECTED: Record<string, string> = {
   last_seen: "SELECT ''",

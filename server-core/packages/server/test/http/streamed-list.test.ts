@@ -16,7 +16,7 @@ const requestOf = (res: Writable, headers: object = {}, turn = async () => {}) =
 });
 
 test('a list is compressed for whoever reads that, unless it is short', async (t) => {
-  // What takes long comes in portions, and counts as long.
+  // On a slow machine a short list would come in two portions, and be compressed.
   t.mock.method(performance, 'now', () => 0);
   for (const [encodings, length, isPacked] of [
     ['gzip, deflate, br', 1000, true],
