@@ -269,15 +269,15 @@ test('a thread that cannot start costs one thumbnail, not all that follow', asyn
   assert.ok(await thumbs()(plainPng(2, 2, [0, 0, 0, 255])));
 });
 
-test('a user whose pictures take long has one that waits; others get theirs, and late ones are made next time', async () => {
+test('all links of a message get their pictures; others need not wait for a flood, and late ones are made next time', async () => {
   const { buildPreview } = previews();
-  site['/large.jpg'] = picture('image/jpeg', plainJpeg(3000, 2000));
+  site['/large.jpg'] = picture('image/jpeg', plainJpeg(400, 300));
   const cards = await Promise.all(
-    Array.from({ length: 5 }, (_, n) => buildPreview(`${base}/large.jpg#${n}`, 'eve')).concat(
+    Array.from({ length: 20 }, (_, n) => buildPreview(`${base}/large.jpg#${n}`, 'eve')).concat(
       buildPreview(`${base}/page`, 'ann'),
     ),
   );
-  assert.ok(cards.at(-1)?.image);
+  assert.ok([...cards.slice(0, 5), cards.at(-1)].every((card) => card?.image));
   const late = cards.findIndex((card) => !card?.image);
   assert.equal(cards[late]?.nothumb, 'jpeg');
   assert.ok((await buildPreview(`${base}/large.jpg#${late}`, 'eve'))?.image);

@@ -47,24 +47,16 @@ interface ThumbNeeds {
   readonly decodeMs?: number;
 }
 
-/** One picture at a time, since decoding takes much memory. Users take turns, and each may have one that waits. */
+/** Makes one picture at a time, since decoding takes much memory. Users take turns. */
 export function createThumbs({ codecsOk, now, maxSide = THUMB, decodeMs = DECODE_MS }: ThumbNeeds) {
   const inTurn = createTurns({ places: 1, maxWaiting: MAX_WAITING });
-  const begun = new Map<string, number>();
 
   async function make(job: ThumbJob, { userId, deadline }: ThumbRequest): Promise<ThumbResult> {
     const late = { late: job.kind };
-    const own = begun.get(userId) ?? 0;
-    if (own >= 2) return late;
-    begun.set(userId, own + 1);
-    const made = inTurn([userId], async () => (now() < deadline ? decodeAside(job, decodeMs) : late))
-      .catch(() => late)
-      .finally(() => {
-        const left = (begun.get(userId) ?? 1) - 1;
-        if (left > 0) begun.set(userId, left);
-        else begun.delete(userId);
-      });
-    // Wrapped, since undefined means both: the time was up, or the picture can't be read.
+    const made = inTurn([userId], async () => (now() < deadline ? decodeAside(job, decodeMs) : late)).catch(
+      () => late,
+    );
+    // A picture that can't be read gives undefined too, so the answer is wrapped.
     const inTime = await within(
       Math.max(0, deadline - now()),
       made.then((thumb) => ({ thumb })),
