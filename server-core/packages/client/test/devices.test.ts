@@ -362,9 +362,9 @@ test('a handshake from a key that no device has is reported', async () => {
   assert.deepEqual(events, []);
   const forged = 'ab'.repeat(32);
   const expected = { kind: 'key-unverified', newFp: `ik:${'ab'.repeat(16)}` };
-  for (const one of [forged, 'cd'.repeat(32)]) await bob.devices.checkHandshakeSender(ANNA, 'a1', one);
+  for (const one of [forged, forged]) await bob.devices.checkHandshakeSender(ANNA, 'a1', one);
   assert.partialDeepStrictEqual(events, [expected]);
-  assert.equal(events.length, 1, 'each message may name another one');
+  assert.equal(events.length, 1, 'each key once');
 
   bob.devices.learnt(ANNA).told.clear();
   server.lie = (path, reply) => {

@@ -121,10 +121,8 @@ export function contacts(c: Client) {
 
       reportKey(event) {
         const { told } = c.devices.learnt(event.userId);
-        // Anybody can send a new unsigned key with each message.
-        const what = event.kind === 'key-unverified' ? `unsigned|${event.blocked}` : event.newFp;
-        if (told.has(what)) return;
-        told.add(what);
+        if (told.has(event.newFp)) return;
+        told.add(event.newFp);
         c.delivery.track({ p: c.delivery.emit({ ...event, at: Date.now() }) });
       },
 
