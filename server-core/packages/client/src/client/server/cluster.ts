@@ -11,14 +11,11 @@ import type { NodePing, ServerChoice, ServerMembers } from './types.ts';
 const PING_MS = 2500;
 /** One missed ping may be a passing glitch. */
 const FAILS_TO_MOVE = 2;
-/** Longer names don't exist, and to read one of a megabyte takes half a minute. */
-const MAX_HOST = 253;
 
 const byTime = (a: { ms: number | null }, b: { ms: number | null }): number =>
   (a.ms ?? Number.MAX_VALUE) - (b.ms ?? Number.MAX_VALUE);
 
-const isNode = (node: unknown): node is ClusterNode =>
-  isFields(node) && typeof node.host === 'string' && node.host.length <= MAX_HOST;
+const isNode = (node: unknown): node is ClusterNode => isFields(node) && typeof node.host === 'string';
 
 export function cluster(c: Client) {
   /** Consecutive failed pings of the chosen node. */
