@@ -42,11 +42,13 @@ export async function publishPreKeys(
   const { userId, identityKey } = identity;
   const signedPreKey = newDhPair();
   const oneTimePreKeys = Array.from({ length: count }, () => ({ id: randomHex(4), ...newDhPair() }));
+  const { pgpPublicKey, ...signatures } = await signPreKeys(identity, signedPreKey);
   const publicBundle = {
     userId,
+    pgpPublicKey,
     identityKey: bytesToHex(identityKey.pub),
     signedPreKey: bytesToHex(signedPreKey.pub),
-    ...(await signPreKeys(identity, signedPreKey)),
+    ...signatures,
     oneTimePreKeys: oneTimePreKeys.map(({ id, pub }) => ({ id, pub: bytesToHex(pub) })),
   };
   return { publicBundle, privateState: { signedPreKey, oneTimePreKeys } };
