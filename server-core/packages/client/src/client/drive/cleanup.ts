@@ -24,10 +24,10 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
   },
 
   async driveCleanup(local, { dryRun = false } = {}) {
+    const before = await c.driveQuota();
     // A full drive takes no changes, and would never get room again.
     const synced = await c.favSync(local, { dryRun: true });
     await c.flushDriveForget();
-    const before = await c.driveQuota();
     const { keep, error } = await c.driveKeepSet(synced);
     if (error !== undefined) return { error: `${error} — уборка отменена, иначе он был бы стёрт` };
     if (keep.length === 0)
