@@ -74,8 +74,9 @@ test('the operator sees in his browser how the node does, and binds it to his ac
   await ask.click();
   await user.fill('ann:x.org');
   await ask.click();
-  await page.getByRole('button', { name: 'Скопировать' }).click();
-  await page.getByText('Скопировано ✓').waitFor();
+  await page.getByText('нажмите, чтобы скопировать').waitFor();
+  await page.locator('#code').click();
+  await page.locator('#code.copied').waitFor();
   await user.fill('');
   await user.press('ControlOrMeta+V');
   const copied = await user.inputValue();

@@ -67,7 +67,7 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
     window = shell.openWindow({
       title: 'Tarvesk — узел-тайник',
       width: 540,
-      height: 510,
+      height: 480,
       page,
       preload,
       icon,
