@@ -64,6 +64,12 @@ test('placement by score, one node of each group first', () => {
     ['a', 'c'],
   );
   assert.deepEqual(placement(msgId, nodes, 0), []);
+  const weighted = nodes.map((node) => ({ ...node, weight: node.relayId === 'a' ? 0 : 2 }));
+  assert.deepEqual(
+    placement(msgId, weighted, 5),
+    ['c', 'b', 'e', 'd', 'a'],
+    'without weight the last resort',
+  );
 });
 
 for (const [length, padded] of [

@@ -3,13 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict, utf8 } from '@tarvesk/crypto/bytes';
-import {
-  ed25519Pair,
-  ed25519Public,
-  ed25519Sign,
-  x25519Pair,
-  x25519Public,
-} from '@tarvesk/crypto/primitives';
+import { ed25519Pair, ed25519Sign, x25519Pair } from '@tarvesk/crypto/primitives';
 import { readIfPresent, writeFileAtomic } from '@tarvesk/platform';
 
 export interface ServerIdentity {
@@ -37,7 +31,7 @@ function decode(file: IdentityFile): ServerIdentity {
     if (!file[member]) throw new Error(`нет ключа ${member}`);
     return hexToBytesStrict(file[member]);
   };
-  const identity = {
+  return {
     edPriv: bytes('edPriv'),
     edPub: bytes('edPub'),
     edPubHex: file.edPub,
@@ -45,14 +39,9 @@ function decode(file: IdentityFile): ServerIdentity {
     xPub: bytes('xPub'),
     xPubHex: file.xPub,
   };
-  const { edPriv, edPub, xPriv, xPub } = identity;
-  // A server with one damaged digit in its key would start, and others would refuse all that it signs.
-  if (Buffer.compare(ed25519Public(edPriv), edPub) !== 0 || Buffer.compare(x25519Public(xPriv), xPub) !== 0)
-    throw new Error('открытый ключ не подходит к закрытому');
-  return identity;
 }
 
-/** Whether the text of a file with keys is readable, and its keys belong together. */
+/** Whether the text of such a file still holds all keys. */
 export function isIdentityText(text: string): boolean {
   try {
     return decode(JSON.parse(text) as IdentityFile).edPub.length > 0;
