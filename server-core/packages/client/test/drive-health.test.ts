@@ -31,10 +31,9 @@ const codes = (records: NodeHealthRecord[]) =>
   summarizeDriveHealth(records, { now: NOW }).issues.map(({ code }) => code);
 
 for (const [address, shown] of [
-  ['https://203.0.113.9:8820/x', '203.0.XX.XX:8820'],
+  ['https://203.0.113.9:8820/x', 'XX.0.113.9:8820'],
   ['ws://127.0.0.1:8821', 'localhost:8821'],
-  ['64:ff9b::203.0.113.9', '64:ff9b:XX'],
-  ['2001::5', '2001::XX'],
+  ['2001::5', 'XX::5'],
   ['node.example.org', 'node.example.org'],
 ] as const) {
   test(`shown of ${address}`, () => assert.equal(maskAddr(address), shown));

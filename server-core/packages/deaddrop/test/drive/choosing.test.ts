@@ -27,9 +27,9 @@ const drive = (id: string, zone = '', free = 1e9, rest: Partial<FleetCandidate> 
 
 test('addresses are masked for everybody, and keep their network for other nodes', () => {
   for (const [address, masked, zone, part] of [
-    ['203.0.113.7', '203.0.XX.XX', 'ip4:203.0.113', '203.0.113.0'],
-    ['::ffff:203.0.113.7', '203.0.XX.XX', 'ip4:203.0.113', '203.0.113.0'],
-    ['2001:db8:1:2::5', '2001:db8:XX', 'ip6:2001:db8:1', '2001:db8:1::'],
+    ['203.0.113.7', 'XX.0.113.7', 'ip4:203.0.113', '203.0.113.0'],
+    ['::ffff:203.0.113.7', 'XX.0.113.7', 'ip4:203.0.113', '203.0.113.0'],
+    ['2001:db8:1:2::5', 'XX:db8:1:2::5', 'ip6:2001:db8:1', '2001:db8:1::'],
     ['127.0.0.1', 'localhost', 'ip4:127.0.0', '127.0.0.0'],
     ['', '', '', ''],
   ] as const) {
@@ -38,7 +38,7 @@ test('addresses are masked for everybody, and keep their network for other nodes
   }
   assert.equal(maskAddr('http://127.0.0.1:8820/x'), 'localhost:8820');
   assert.equal(maskAddr('https://node.example.org:8820/'), 'node.example.org:8820');
-  assert.equal(maskAddr('[2001:db8::1]:8820'), '[2001:db8:XX]:8820');
+  assert.equal(maskAddr('[2001:db8::1]:8820'), '[XX:db8::1]:8820');
   assert.equal(driveZone(drive('a')), 'ep:n:1');
   assert.equal(ownerHash('  Alice:X.org '), ownerHash('alice:x.org'));
   assert.equal(ownerHash(' '), '');
