@@ -147,6 +147,17 @@ test('a node that nobody has named counts nothing towards a quota', async (t) =>
   assert.equal((await drive.relay.quota(`alice:${DOMAIN}`)).usedBytes, 0);
 });
 
+test('a chunk that no named node takes goes to another one of the network', async (t) => {
+  const node = await startHubNode(t);
+  const closed = await serve(t, (_, response) => response.writeHead(404).end());
+  const resolver = { [DOMAIN]: 'http://127.0.0.1:9' };
+  const { found, drive } = await startWithDrive(t, [closed], { resolver });
+  found.push({ relayId: ABSENT, endpoint: node.url, group: 'x' });
+  const bytes = randomBytes(10);
+  await drive.relay.put('1.2.3.4', bytes, { owner: `alice:${DOMAIN}`, pin: '' });
+  assert.ok(await node.hub.have(idOf(bytes)));
+});
+
 test('a node that answers any bytes hides no chunk', async (t) => {
   const node = await startHubNode(t);
   const url = await serve(t, (_, response) => response.end('any bytes'));
