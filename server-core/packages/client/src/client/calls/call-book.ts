@@ -7,30 +7,30 @@ import { fieldsOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { HeldCall } from './held-call.ts';
 
-/** An offer that was stored for so long rings with nobody there. */
+/** An offer that the homeserver has stored for so long is late: its caller has given up. */
 const STORED_MS = 60_000;
-/** Clocks of devices lie. */
+/** An offer that its caller dates further back is late. Ten minutes, since the clocks of devices are wrong. */
 const WRITTEN_MS = 600_000;
-/** How long an end is remembered for an offer that it has overtaken. */
+/** The end of a call is remembered for so long: it may arrive before the call's offer. */
 const ENDED_MS = 600_000;
 const MAX_ENDED = 1000;
 const MAX_HELD = 100;
-/** Hosts ring for a minute. */
+/** Host apps ring for a minute. An own call that is older no longer crosses the peer's. */
 const RINGING_MS = 65_000;
 
 export interface CallBookOptions {
   readonly me: () => { userId: string; deviceId: string | null };
-  /** The homeserver's clock, which has stamped the stored rows. */
+  /** The homeserver's clock, by which stored messages are dated. */
   readonly serverNow: () => number;
-  /** Tells the peer that an own call is over. */
+  /** Tells the peer that a call is over. */
   hangUp(call: Pick<HeldCall, 'peer' | 'callId'>): void;
 }
 
 export interface CallBook {
   hold(call: HeldCall): void;
-  /** The call could not be taken here, but goes on ringing. */
+  /** Forgets a call that this device failed to take. It goes on ringing. */
   release(call: HeldCall): void;
-  /** This device has ended the call, or knows that it is over. */
+  /** Notes that a call is over, and ends its leg on this device. */
   close(peer: string, callId: string): void;
   isOver(peer: string, callId: string): boolean;
   judge(event: ClientEvent): void;
@@ -40,9 +40,9 @@ export const callOver = (): Error => new AppError('Звонок уже заве�
 
 export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
   const held = new BoundedMap<string, HeldCall>({ max: MAX_HELD });
-  /** True: this device has called. */
+  /** Calls that are over. True: this device was the caller. */
   const ended = new BoundedMap<string, boolean>({ max: MAX_ENDED, ttlMs: ENDED_MS });
-  /** Calls of which the host was told nothing. */
+  /** Calls of which the host app was told nothing. */
   const unseen = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
   const keyOf = (peer: string, callId: string): string => `${peer}|${callId}`;
 
@@ -97,7 +97,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
   }
 
   function judgeAnswer(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {
-    // Given up here, or declined on another device of the peer, just as this one took it.
+    // An own call that is over was answered all the same, at the same moment: the peer's device has to hear of its end.
     if (ended.get(keyOf(peer, callId))) hangUp({ peer, callId });
     const call = heldOf(event);
     if (!call?.isOwn) return;
@@ -108,7 +108,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
       return;
     }
     const { answeredBy } = call;
-    // Two devices of the peer answered at once. They judge by the same rule which of them keeps the call.
+    // Two devices of the peer may answer at once. By the same rule they decide themselves which of them keeps the call.
     const isTaken = answeredBy === undefined || (device && answeredBy && device <= answeredBy);
     if (isTaken) call.takenBy(device, nonEmpty(event.call.salt));
     if (answeredBy !== undefined) event._ignore = true;

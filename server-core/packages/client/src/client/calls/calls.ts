@@ -58,7 +58,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
     });
   }
 
-  /** The own nearest reflector; the UDP relay stays the caller's, where both legs meet. */
+  /** Takes the reflector nearest to this device. The UDP relay stays the caller's, since both legs meet there. */
   async function meetingPoint(offered: UdpSettings | null): Promise<UdpSettings | null> {
     if (!offered) return null;
     const own = await c.calls.fastestUdp(c.calls.udpSettings()).catch(() => null);
@@ -99,7 +99,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           // On a bad line the peer's answer may come before the homeserver's.
           const { delivered, queued } = await held.step(Promise.race([sending, held.answered.promise]));
           if (!delivered && !queued) book.release(held);
-          // The host knows then whose they are.
+          // Only now does the host app know the call, and can tell whose answers these are.
           after(0, () => {
             for (const answer of held.early) c.delivery.emit(answer);
           });
@@ -107,7 +107,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
         });
       } catch (error) {
         book.close(peer, callId);
-        // The offer may be out: a hang-up that overtakes it would help nobody.
+        // The offer may be on its way. The hang-up waits, since the peer would ring if the offer came after it.
         const hangUp = () => c.hangupCall(peer, callId);
         void (sending as Promise<SendResult> | null)?.then(hangUp, hangUp).catch(() => {});
         throw error;
@@ -131,7 +131,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           return call;
         });
       } catch (error) {
-        // The user may try again.
+        // The call isn't closed, so that the user can try again to take it.
         book.release(held);
         throw error;
       }

@@ -1,4 +1,4 @@
-/** A call that this device sets up or is in. Whoever ends it, its leg does not stay open. */
+/** A call that this device sets up or takes part in. When the call ends, its leg is closed. */
 import { AppError } from '@tarvesk/basics';
 import { unlessAborted } from '../../util/unless-aborted.ts';
 import type { EventOf } from '../types/events.ts';
@@ -11,11 +11,11 @@ export class HeldCall {
   readonly since = performance.now();
   /** For a call that this device has begun: the offer may have reached the peer. */
   wasOffered = false;
-  /** The host has the leg. */
+  /** The host app has got the leg. */
   isUp = false;
-  /** The peer's device that took an own call; null: it named none. */
+  /** The peer's device that took this device's call. Null for a device that gave no id. */
   answeredBy: string | null | undefined;
-  /** Answers to an own call that the host doesn't know yet. */
+  /** Answers that came before the host app knew its own call. */
   readonly early: EventOf<'call'>[] = [];
   readonly answered = Promise.withResolvers<{ delivered: true; queued: false }>();
   readonly #stop = new AbortController();
@@ -31,12 +31,12 @@ export class HeldCall {
     return this.#stop.signal.aborted;
   }
 
-  /** The host has ended the leg, without telling the peer yet. */
+  /** The host app has ended the leg, and has not told the peer yet. */
   get isGivenUp(): boolean {
     return this.#leg?.hasEnded ?? false;
   }
 
-  /** An own call, by a device of the peer. */
+  /** Notes which device of the peer has taken the call. */
   takenBy(device: string | null, salt: string | null): void {
     this.answeredBy = device;
     this.#leg?.useSalt(salt);
@@ -47,7 +47,7 @@ export class HeldCall {
     this.#leg?.hangup();
   }
 
-  /** Joins a relay; from now on the leg ends with the call. */
+  /** Connects the leg to a relay. From now on it ends with the call. */
   async join(leg: Call): Promise<Call> {
     this.#stop.signal.throwIfAborted();
     this.#leg = leg;
@@ -59,7 +59,7 @@ export class HeldCall {
     return unlessAborted(this.#stop.signal, work);
   }
 
-  /** The host's signal ends the call as long as it is being set up. */
+  /** Sets the call up. Until that is done, the host app's signal ends it. */
   async setUp<T>(signal: AbortSignal | undefined, work: () => Promise<T>): Promise<T> {
     const stop = () => this.end(signal?.reason);
     if (signal?.aborted) stop();

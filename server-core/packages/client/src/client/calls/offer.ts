@@ -14,7 +14,7 @@ import {
 import type { UdpSettings } from './leg/types.ts';
 import type { CallMedia } from './types.ts';
 
-/** Each dead one may cost seconds. */
+/** Relays of an offer that are tried. Each dead one may cost seconds. */
 const MAX_RELAYS = 8;
 const MAX_CALL_ID = 64;
 
@@ -26,8 +26,8 @@ export interface CallOffer {
   readonly media: CallMedia;
   readonly udp: UdpSettings | null;
   /**
-   * The answer brings a salt for the key. Without it a homeserver could repeat the offer of an old call to another device, and
-   * play its packets, which the relay has seen.
+   * The answer brings a salt for the key. Without it a homeserver could repeat an old call's offer to another device and play
+   * that call's packets to it.
    */
   readonly salted?: boolean;
 }
@@ -64,7 +64,7 @@ function readUdp(value: unknown): UdpSettings | null {
   };
 }
 
-/** The peer may have put anything into each field. */
+/** Reads a peer's offer. Each field may hold anything. */
 export function readOffer(offer: Fields): CallOffer {
   const { callId, mediaKey, relayUrl, relayUrls, relayTicket, media, udp, salted } = isFields(offer)
     ? offer

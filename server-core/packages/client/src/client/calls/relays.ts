@@ -8,10 +8,10 @@ import type { Client } from '../types/client.ts';
 import type { CallMembers, Calls } from './types.ts';
 
 const PING_MS = 800;
-/** When the question for a ticket is put again, also while the one before still waits. */
+/** The homeserver is asked for a ticket at these times, until an answer comes: on a bad line a request may get lost. */
 const TICKET_TRIES_MS = [0, 1000, 2500];
 
-/** Node's own addresses with a colon are IPv6, which the UDP services don't speak. */
+/** An address with a colon is IPv6, which the UDP services don't speak. */
 const isUsable = (host: unknown): host is string => typeof host === 'string' && /^[^:]{1,253}$/.test(host);
 
 const nodesOf = (nodes: unknown): UdpNode[] =>
@@ -29,7 +29,7 @@ export function callRelays(c: Client) {
       const { ticket } = await c._post(`${CLIENT}relay-ticket`, { callId });
       return nonEmpty(ticket);
     } catch (error) {
-      // An older homeserver, or an id of the host's own form.
+      // The homeserver is older and gives no tickets, or the host app's call id has another form.
       if ([400, 404].includes(statusOf(error) ?? 0)) return null;
       throw error;
     }

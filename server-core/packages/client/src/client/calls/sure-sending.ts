@@ -1,4 +1,4 @@
-/** Sends a signal that must not get lost: nobody else repeats it, and the other side would go on ringing or listening. */
+/** Sends a call's signal until it has arrived: without it the other side would go on ringing or listening. */
 import { pause } from '../../util/timers.ts';
 import { isOut } from '../messages/send.ts';
 import type { SendResult } from '../messages/types.ts';

@@ -10,7 +10,7 @@ export type CallMedia = 'audio' | 'video';
 export interface CallSetup extends LegHooks, PathHooks {
   /** The user's switch for UDP. Only when both sides have it on, the call may leave its relay. */
   readonly udp?: boolean;
-  /** Gives up: nothing rings any more, and no leg stays open. */
+  /** Aborts the set-up: the peer's devices stop ringing, and no leg stays open. */
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -34,24 +34,24 @@ export interface CallMembers {
   startCall(peer: string, options?: CallSetup & { readonly video?: boolean }): Promise<StartedCall>;
   /** `offer` is the event's `call`. */
   acceptCall(peer: string, offer: Fields, options?: CallSetup): Promise<Call>;
-  /** For hosts that carry the media themselves. */
+  /** Sends the offer alone, for host apps that carry the media themselves. */
   callOffer(
     peer: string,
     offer: OwnOffer,
   ): Promise<OfferSent & { ticket: string | null; udp: UdpSettings | null }>;
-  /** These two are repeated for a minute until they are out; the interface need not wait for it. */
+  /** `callAnswer` and `hangupCall` are repeated for a minute until they are out. The interface need not wait for that. */
   callAnswer(peer: string, callId: string): Promise<SendResult>;
   hangupCall(peer: string, callId: string): Promise<SendResult>;
-  /** The user's other devices stop ringing. */
+  /** Tells the user's other devices to stop ringing. */
   callTaken(peer: string, callId: string, how?: 'answer' | 'decline'): Promise<void>;
   /** Asks the homeserver anew: its relays may have changed since the last call. */
   ensureRelay(): Promise<string | null>;
-  /** Null: the homeserver gives none. A failed question raises: relays may refuse a call without a ticket. */
+  /** Null: the homeserver gives no tickets. Throws when it doesn't answer, since relays may refuse a call without one. */
   relayTicket(callId: string): Promise<string | null>;
 }
 
 export interface Calls {
-  /** Marks what is late, crossed or not of the call's parties, before the host sees it. */
+  /** Marks signals that are late, crossed, or from outside the call, before the host app sees them. */
   judge(event: ClientEvent): void;
 
   relays(): string[];

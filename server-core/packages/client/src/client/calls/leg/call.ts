@@ -15,7 +15,7 @@ import { countCallTraffic } from './traffic.ts';
 import type { CallOptions, CallPath, RelayCandidate, RelayLink, TransportInfo } from './types.ts';
 import { type UdpUpgrade, udpUpgrade } from './udp-upgrade.ts';
 
-/** How often a leg says that it is there, also while it is muted, and looks whether it still hears the other one. */
+/** So often a leg tells the other one that it is there, also while muted, and checks whether it still hears it. */
 const ALIVE_MS = 500;
 /** Control packets that came over several relays are handed on once. */
 const CONTROL_REMEMBERED = 64;
@@ -29,7 +29,7 @@ export class Call {
   /** Numbers of the next packets. The two streams share the key, so each counts under an id of its own. */
   idx = 0;
   ctrlIdx = 0;
-  /** Frames received, and those of them that were not the peer's. */
+  /** Frames received, and how many of them were not the peer's. */
   rawIn = 0;
   badIn = 0;
   path: CallPath = 'relay';
@@ -92,7 +92,7 @@ export class Call {
     return this.#hasEnded;
   }
 
-  /** From now on the packets are sealed for this one answer to the offer. Older clients answer without a salt. */
+  /** Seals all further packets with a key for this answer alone. Older clients answer without a salt. */
   useSalt(salt: string | null): void {
     const { mediaKey } = this.#options;
     this.#mediaKey = salt ? sha256(concatBytes(mediaKey, utf8(salt))) : mediaKey;
@@ -199,7 +199,7 @@ export class Call {
     if (!isControl(packet.payload)) {
       this.#playout.take(packet);
     } else if (packet.payload[1] === CTRL_ALIVE) {
-      // Earlier clients say it over the relay only.
+      // Older clients say over the relay alone whether they hear UDP.
       if (!overUdp) this.#udp?.peerSays(packet.payload[2] === HEARS_UDP);
     } else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
       void attempt(() => this.#options.onCtrl?.(packet.payload));

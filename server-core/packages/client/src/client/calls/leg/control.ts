@@ -8,9 +8,9 @@ export const CTRL_NACK = 2;
 export const CTRL_REPORT = 3;
 /** The sender's UDP candidates. The host hands them on: `call.addPeerCandidates(payload.subarray(2))`. */
 export const CTRL_CAND = 4;
-/** Says that its sender is there, also while he is muted. Only for the other leg. */
+/** Tells the other leg that this one is there, also while muted. Host apps don't see it. */
 export const CTRL_ALIVE = 5;
-/** The byte behind it: its sender hears the other side over UDP. */
+/** Follows `CTRL_ALIVE` when the sender hears the other side over UDP. */
 export const HEARS_UDP = 1;
 
 export const isControl = (payload: Uint8Array): boolean => payload[0] === CTRL;

@@ -1,28 +1,28 @@
-/** Whether the packets of a call get lost on their way. The sender is not told: it concludes from what arrives. */
+/** Judges whether a call's packets get lost on the way to the peer. Nobody reports that: what the peer sends shows it. */
 import type { MediaPacket } from '@tarvesk/transport';
 
 const WINDOW = 100;
 const LOST = 3;
-/** The peer sends its packets twice: it misses some of ours. */
+/** So many packets that came twice in a window: the peer repeats them, since it misses some of ours. */
 const DOUBLED = 50;
-/** Windows without either, after which once is enough again. The peer needs some to notice that we send twice. */
+/** After so many windows without losses and repeats, each packet is sent only once. */
 const CLEAN_WINDOWS = 4;
 
 export const FRAME_MS = 20;
-/** After a pause in speech nobody can tell how long the next packet was on its way. */
+/** After such a pause in speech the next packet's delay is unknown. */
 const PAUSE_MS = 200;
-/** A packet that comes so much later than the quickest has waited in a queue. Lost ones found no room there. */
+/** A packet that comes so much later than the quickest has waited in a full queue, which loses others. */
 const LATE_MS = 300;
 const LATE_PACKETS = 50;
 const CALM_MS = 60_000;
-/** Two clocks never run alike: in a long call their difference alone would look like a queue. */
+/** Two clocks never run alike. In a long call their difference alone would look like a growing queue. */
 const CLOCK_DRIFT = 0.001;
 
 export interface LossWatch {
-  /** Sending twice helps. */
+  /** Packets get lost, and sending each twice helps. */
   readonly isHigh: boolean;
   heard(packet: Pick<MediaPacket, 'idx' | 'ssrc'>): void;
-  /** When UDP takes over from the relay: the packets that went there are not lost. */
+  /** To be called when UDP takes over from the relay: packets that went over the relay are not lost. */
   restart(): void;
 }
 
@@ -36,12 +36,12 @@ export function lossWatch(now: () => number): LossWatch {
 
   let last = 0;
   let lastAt = Number.NEGATIVE_INFINITY;
-  /** How much later than the quickest the last packet came. */
+  /** How much later than the quickest packet the last one came, ms. */
   let delay = 0;
   let late = 0;
   let calmUntil = Number.NEGATIVE_INFINITY;
 
-  /** Sending twice is what fills a queue. The peer, who hears everything once then, stops as well. */
+  /** Stops sending twice when packets wait in a queue, since that fills it. The peer then stops as well. */
   function noteDelay(idx: number): void {
     if (idx <= last) return;
     const at = now();

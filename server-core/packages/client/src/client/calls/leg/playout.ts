@@ -1,15 +1,15 @@
-/** Gives the host the media of one stream in its order, and follows the other side to a new stream. */
+/** Gives the host app the peer's media in order. When the peer begins a new stream, it follows him there. */
 import { JitterBuffer, type MediaPacket } from '@tarvesk/transport';
 import { alarm } from '../../../util/timers.ts';
 
-/** A side that restarted in mid-call begins a new stream. Another device that also answered is not heard between. */
+/** A new stream is followed after so much silence: the peer's app has restarted. A second device that answered isn't heard. */
 const SILENT_MS = 1000;
-/** How long a packet waits for a missing one. Without it the last words before a pause would come after it. */
+/** How long a packet waits for a missing one. Without this limit the last words before a pause would come after it. */
 const WAIT_MS = 200;
 
 export interface Playout {
   take(packet: MediaPacket): void;
-  /** Releases what waits; nothing is taken any more. */
+  /** Gives out the packets that wait. Later ones are ignored. */
   end(): void;
 }
 
@@ -17,7 +17,7 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
   let ssrc: number | null = null;
   let heardAt = 0;
   let buffer = newBuffer();
-  /** Kept for those that were left, too: a relay could play again what was said in them. */
+  /** By stream, also for former ones: a relay could play again what was said in them. */
   const buffers = new Map<number, JitterBuffer<MediaPacket>>();
   let hasEnded = false;
   /** Arrival times of the packets behind a hole, in the order of arrival. */

@@ -9,7 +9,7 @@ import { unlessAborted } from '../../../util/unless-aborted.ts';
 import type { RelayAddress, RelayLink, RelayLinkEvents } from './types.ts';
 
 const OPEN_MS = 6000;
-/** The largest frame that relays carry. The caller names the relay, which could fill the memory with larger ones. */
+/** The largest frame that relays carry. The caller chooses the relay, and a false one could fill the memory. */
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 
 export interface TunnelSettings {
@@ -66,7 +66,7 @@ const connect = async (
         signal,
       });
 
-/** A link that opens after the time is up, or after the signal, is closed at once. */
+/** Gives up after some seconds or at the signal. A link that opens later is closed at once. */
 export async function openRelayLink(
   address: RelayAddress,
   tunnel: TunnelSettings,

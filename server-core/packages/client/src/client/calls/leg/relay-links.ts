@@ -7,11 +7,11 @@ import { alarm } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
 
-/** A relay that hasn't answered by then gets company: where many are blocked, each would cost its whole time-out. */
+/** After so long without an answer the next relay is tried too. Where many are blocked, each would cost its whole time-out. */
 const HEAD_START_MS = 1000;
 /** Relays in use beside the one that connected first. */
 const MAX_OTHERS = 4;
-/** A relay that closes a link may be restarting, or refuses the call: then it is of no use to ask for long. */
+/** A relay that has closed a link may be restarting, or refuse the call. So it is tried again, but only a few times. */
 const RETRIES_MS = [500, 1000, 2000, 4000];
 /** A relay that has brought the peer's frames is tried until the call ends: control messages need it, whatever media take. */
 const PROVEN_RETRY_MS = 3000;
@@ -62,13 +62,13 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
     retry: alarm(),
   }));
   let joined: Slot[] = [];
-  /** Brought the latest frame of the other side. */
+  /** The relay that has brought the latest frame of the other side. */
   let heard: Slot | null = null;
   let used: string | null = null;
 
   const openSlots = (): Slot[] => joined.filter(({ link }) => link !== null);
 
-  /** The old connection, if any, lives until the new one has joined. */
+  /** Connects to a relay. An old connection lives until the new one has joined the call. */
   async function fill(slot: Slot): Promise<void> {
     slot.retry.stop();
     let link: RelayLink | null = null;

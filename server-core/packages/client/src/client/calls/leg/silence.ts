@@ -2,12 +2,12 @@
 
 /** After a change of network the old connections are dead and never close. */
 const FIRST_PAUSE_MS = 4000;
-/** While the phone rings, or the peer's client sends no signs of life, silence is no proof: then it costs less. */
+/** Later connections are replaced less often: the phone may still be ringing, or the peer's client send nothing when muted. */
 const PAUSE_MS = 8000;
 
 export interface SilenceWatch {
   heard(now: number): void;
-  /** True when it is time. */
+  /** True when the connections should be replaced now. */
   isTooLong(now: number): boolean;
 }
 

@@ -9,7 +9,7 @@ export function countCallTraffic(way: 'rx' | 'tx', frame: Uint8Array): void {
   moved[way] += frame.length + FRAME_OVERHEAD;
 }
 
-/** The counts since the last call. */
+/** Gives the bytes since it was last asked, and begins anew. */
 export function takeCallTraffic(): { rx: number; tx: number } {
   const taken = { ...moved };
   moved.rx = 0;

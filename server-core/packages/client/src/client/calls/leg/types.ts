@@ -10,7 +10,7 @@ export type RelayCandidate = string | RelayAddress;
 
 export type CallPath = 'relay' | 'udp' | 'udp-relay';
 
-/** A failure in any of them changes nothing in the leg. */
+/** Functions of the host app. An error in one of them doesn't touch the leg. */
 export interface LegHooks {
   /** Each media payload, in the order of sending. */
   readonly onMedia?: ((payload: Uint8Array) => unknown) | undefined;
@@ -56,7 +56,7 @@ export interface RelayLink {
 
 export interface RelayLinkEvents {
   frame(frame: Uint8Array): void;
-  /** Only of a link that was open, and not after `close`. */
+  /** Called when an open link has ended, unless `close` ended it. */
   closed(): void;
 }
 

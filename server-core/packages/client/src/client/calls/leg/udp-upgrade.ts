@@ -15,15 +15,15 @@ import type { CallPath, UdpSettings } from './types.ts';
 
 const FIRST_ADDRESSES_MS = 400;
 const ADDRESSES_MS = 800;
-/** The peer may still be joining the relay, which keeps nothing for him. */
+/** Addresses are sent so often, since the peer may still be joining the relay, which keeps nothing for him. */
 const ADDRESSES_TIMES = 7;
-/** So long a link has to find its way. */
+/** After so long without a path, a link is replaced by a new one. */
 const LINK_MS = 10_000;
 const WATCH_MS = 1000;
 const SILENT_MS = 2500;
-/** Within this time the peer's next packet comes, also while he is muted. */
+/** A peer who is heard sends a packet within this time, also while muted. */
 const HEARING_MS = 1000;
-/** A frame of voice; where packets get lost it goes twice. */
+/** Shorter packets are voice. They are sent twice where packets get lost. */
 const MAX_REPEATED_BYTES = 400;
 
 const decoder = new TextDecoder();
@@ -39,7 +39,7 @@ export interface UdpUpgradeOptions {
 
 interface Phase {
   readonly name: 'seeking' | 'active' | 'lost';
-  /** When it began, or when its present link was opened. */
+  /** When the phase began, or when the present link was opened. */
   readonly since: number;
 }
 
@@ -49,11 +49,11 @@ export interface UdpUpgrade {
   /** The peer is heard over UDP. */
   readonly isHearing: boolean;
   begin(): Promise<void>;
-  /** True when nobody else needs to carry the packet. */
+  /** Sends a packet over UDP. False when the relay has to carry it as well. */
   send(packet: Uint8Array): boolean;
-  /** A packet of the peer came over UDP and opened. */
+  /** Notes a genuine packet of the peer that came over UDP. */
   heard(packet: MediaPacket): void;
-  /** The peer has said whether he hears this side over UDP. */
+  /** Notes whether the peer hears this side over UDP. */
   peerSays(isHearing: boolean): void;
   addPeerCandidates(bytes: Uint8Array): void;
   close(): void;
@@ -64,7 +64,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   let phase: Phase = { name: 'seeking', since: now() };
   let link: UdpLink | null = null;
   let heardAt = 0;
-  /** Clients that never speak of it count as hearing. */
+  /** Whether the peer hears this side over UDP. Older clients never say so, and count as hearing. */
   let isPeerHearing = true;
   let peerAddresses = '';
   let telling: Timer | null = null;
@@ -109,7 +109,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     link = null;
   }
 
-  /** In place of the former one. */
+  /** Opens a new link in place of the former one. */
   async function openLink(): Promise<void> {
     if (!createUdpLink) return;
     closeLink();
@@ -170,12 +170,12 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
       try {
         link.send(packet);
         if (packet.length <= MAX_REPEATED_BYTES) {
-          // One frame later: losses come in bursts. The peer drops what it has.
+          // Repeated one frame later, since losses come in bursts. The peer drops packets that it has.
           if (lastVoice && loss.isHigh) link.send(lastVoice);
           lastVoice = packet;
         }
       } catch {
-        // The frame is too large for a datagram's numbering.
+        // The frame is too large for UDP.
         return false;
       }
       return isHearing() && isPeerHearing;
