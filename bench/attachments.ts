@@ -1,4 +1,4 @@
-/** Files sealed and uploaded, against uploading the same bytes; the same downwards; and the memory that it takes. */
+/** The client's transfers of files, beside the same bytes without sealing, and the memory that they take. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { runPump, splitParts } from '@tarvesk/client/media-pump';
@@ -37,7 +37,7 @@ async function peakOf(work: () => Promise<unknown>): Promise<number> {
   return peak - base;
 }
 
-/** The same requests without any sealing. */
+/** Uploads with the client's requests, but without sealing. */
 async function bareUpload(client: TarveskClient, bytes: Uint8Array): Promise<unknown> {
   const uploadId = randomHex(12);
   const authorization = `Bearer ${client.token}`;
@@ -71,7 +71,7 @@ async function startClient(): Promise<TarveskClient> {
   return client;
 }
 
-/** Measured first: later the process has memory to spare. */
+/** The memory of transfers. Measured first, since later the process has memory to spare. */
 async function memoryRows(client: TarveskClient, bytes: Uint8Array): Promise<BenchRow[]> {
   let att = { mediaId: '', key: '', nonce: '', size: SIZE };
   const row = async (name: string, work: () => Promise<unknown>): Promise<BenchRow> =>

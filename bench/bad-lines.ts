@@ -1,4 +1,4 @@
-/** What people do on bad lines, beside the round trips and bytes that it needs. */
+/** Signing in, writing and sending files on bad lines, beside the round trips and bytes that each needs at least. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
 import { randomBytes } from '@tarvesk/crypto';
@@ -16,10 +16,10 @@ const TEXTS = 7;
 const MISSED = 1000;
 const PASSWORD = 'correct horse battery staple';
 const KILOBYTE = 1000;
-/** After that a known list of devices counts as old. */
+/** After so long a client asks for a peer's devices again. */
 const PAUSE_MS = 5100;
 
-/** Bytes on the line: a sealed text with its request, one in a compressed list, and what an account consists of. */
+/** Bytes on the line: a sealed text with its request, a text in a compressed list, and the data of an account. */
 const TEXT_BYTES = 900;
 const LISTED_BYTES = 400;
 const ACCOUNT_BYTES = 20_000;

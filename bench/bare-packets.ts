@@ -1,4 +1,4 @@
-/** The floor for a dead-drop node: two files for each packet, or an answer as long as a mailbox's list. */
+/** The floor for a dead-drop node: a server that writes two files for each packet, and answers with a list of usual length. */
 import { writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';

@@ -37,7 +37,7 @@ function seal(from: string, messages: number): Sealed[] {
   });
 }
 
-/** The inbox as the homeserver sends it. */
+/** Reads the pages of an inbox as the homeserver sends them. */
 async function inboxPages(baseUrl: string, { token }: User, since: number, end: number): Promise<string[]> {
   const pages: string[] = [];
   for (let at = since; at < end; ) {
@@ -65,7 +65,7 @@ async function bareMs(pages: readonly string[], file: string): Promise<number> {
   return performance.now() - start;
 }
 
-/** A homeserver with a backlog for a device that was there before: a new one would start at its end. */
+/** A homeserver with waiting messages for a known device. A new device would start behind them. */
 async function backlog(messages: number) {
   const folder = temporaryFolder();
   const prepared = withStore(folder, (store) => {
@@ -134,7 +134,7 @@ async function speedRow(): Promise<BenchRow> {
   return beside('catch-up', 'messages/s', rates, floors, '>= 0.45');
 }
 
-/** The most that was reachable after any commit, above what was there before the connection. */
+/** The most memory that was in use after any commit, above that before the connection. */
 async function peakMebibytes(messages: number): Promise<number> {
   let base = 0;
   let peak = 0;
@@ -147,7 +147,7 @@ async function peakMebibytes(messages: number): Promise<number> {
   return peak / 2 ** 20;
 }
 
-/** Were rows kept, the figure would come near the size of the whole backlog. */
+/** The memory of a long catch-up. If the client kept the messages, it would come near the size of all of them. */
 async function memoryRow(): Promise<BenchRow> {
   const [sample] = seal('user1:bench.test', 1);
   const floor = (JSON.stringify(sample).length * LONG_BACKLOG) / 2 ** 20;

@@ -1,4 +1,4 @@
-/** Blobs against the bare cipher over the same segments, and ratchet messages against their bare primitives. */
+/** Sealing files beside the bare cipher over the same segments, and ratchet messages beside their bare primitives. */
 import { createCipheriv, createDecipheriv, createSecretKey } from 'node:crypto';
 import {
   BLOB_SEG,
@@ -16,7 +16,7 @@ import { type BenchRow, beside, inTurn, millisecondsOf, perSecond } from './row.
 const ROUNDS = 80;
 const WARM_UP = 5;
 const MEBIBYTE = 2 ** 20;
-/** An attachment of usual size; far above it the system's time to hand out fresh memory outweighs the cipher. */
+/** An attachment of usual size. With a much larger one, fresh memory would cost more time than the cipher. */
 const BLOB_SIZE = 8 * MEBIBYTE;
 const CIPHER = 'chacha20-poly1305';
 const TAG = { authTagLength: 16 };

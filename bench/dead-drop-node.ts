@@ -54,7 +54,7 @@ async function compare(
   return beside(name, '/s', rates.node, rates.bare);
 }
 
-/** As it is released: compiled, without the tests' and the build's modules. */
+/** Starts the node as it is released: compiled, without modules of tests and build. */
 async function startNode(folder: string): Promise<Program> {
   const program = PROGRAMS.find(({ package: name }) => name === 'deaddrop');
   if (!program) throw new Error('no such program');

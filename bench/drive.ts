@@ -71,7 +71,7 @@ export async function run(): Promise<BenchRow[]> {
   const env = { DD_DATA: temporaryFolder(), DD_HOST: '127.0.0.1', DD_DRIVE: '1', DD_DRIVE_RF: '2' };
   const node = await startTarget({ ...env, DD_BOOT: '0', DD_DRIVE_ECON_URL: 'off', DD_AUTOUPDATE: '0' });
   const floor = await startTarget({ BARE_FOLDER: temporaryFolder() });
-  // First, while there is nothing else to heal.
+  // Healing is measured first, while the drive is empty.
   const filling = await whileHealing(node);
   const rows: BenchRow[] = [];
   for (const [name, count, bytes] of [
@@ -96,13 +96,13 @@ export async function run(): Promise<BenchRow[]> {
   return [...rows, filling];
 }
 
-/** A drive of its own process, in memory. */
+/** Starts a drive as a process of its own. It keeps its chunks in memory. */
 function startDrive(node: string): { stop(): void } {
   const worker = spawn(process.execPath, [WORKER, '--node', node, '--gb', '100'], { stdio: 'ignore' });
   return { stop: () => worker.kill('SIGKILL') };
 }
 
-/** A second drive comes, and gets a copy of everything that the first one has. */
+/** Puts chunks while a second drive gets a copy of everything that the first one has. */
 async function whileHealing(node: Target): Promise<BenchRow> {
   const puts = (count: number) => rate(fresh(count, 64 * KIB), node.put);
   const health = async () => JSON.parse(String(await request(`${node.url}/health`)));
@@ -125,7 +125,7 @@ async function whileHealing(node: Target): Promise<BenchRow> {
   }
 }
 
-/** What the same work costs at least: read the body, hash it, write it safely; read it, hash it, send it. */
+/** The floor: a server that hashes each chunk and writes it safely, and later reads, hashes and sends it. */
 function serveBare(port: number, folder: string): void {
   createServer(async (req, res) => {
     if (req.method === 'PUT') {
@@ -144,10 +144,10 @@ function serveBare(port: number, folder: string): void {
 
 if (isMain(import.meta.url)) {
   const { DD_PORT, BARE_FOLDER } = process.env;
-  // Healing starts soon, and the health document is never old.
+  // Shorter times than usual: healing starts after a second, and the health document is always fresh.
   Object.assign(TIMING, { HEAL_MS: 1000, HEALTH_CACHE_MS: 0 });
   if (BARE_FOLDER) serveBare(Number(DD_PORT), BARE_FOLDER);
-  // Started by hand, it would be a real node, open to all.
+  // Only with a port: started by hand without one, this would be a real node, open to all.
   else if (DD_PORT)
     await import('../server-core/packages/deaddrop/src/console.ts').then(({ runConsole }) => runConsole());
 }

@@ -33,7 +33,7 @@ async function seal(client: TarveskClient) {
 
 type Posts = Awaited<ReturnType<typeof seal>>;
 
-/** The texts that were signed are made beforehand: only hashing them and the check itself count. */
+/** The floor: decrypts the posts and checks their signatures. The signed texts are made beforehand, and cost no time. */
 function bareWork(client: TarveskClient, posts: Posts): () => void {
   const key = hexToBytes(client.rooms.keys.get(ROOM, 1) ?? '');
   const sealed = posts.map(({ nonce, ct }) => {

@@ -1,4 +1,4 @@
-/** A bad line in front of a program of this machine: all its connections share one rate, in each direction. */
+/** Puts a bad line in front of a program on this machine. All its connections share one rate in each direction. */
 import { createConnection, createServer, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { listen } from '../tests/ports.ts';
@@ -7,7 +7,7 @@ export interface LineQuality {
   /** Round trip, ms. */
   readonly rtt: number;
   readonly kbits: number;
-  /** Of all packets; each costs its connection one more round trip. */
+  /** The share of packets that get lost. Each costs its connection one more round trip. */
   readonly loss: number;
 }
 
@@ -15,14 +15,14 @@ export interface Line {
   readonly port: number;
   /** Bytes up and down so far, with what surrounds them in their packets. */
   readonly moved: { up: number; down: number };
-  /** As when a network has forgotten its connections: those that are open now carry nothing any more, and nobody is told. */
+  /** Makes all open connections dead without closing them, as after a change of network. */
   forget(): void;
   close(): void;
 }
 
 const PACKET = 1360;
 const AROUND = 40;
-/** What a sender's system takes before it makes him wait. */
+/** So many bytes the sender's system takes before it makes him wait. */
 const SENDING = 64 * 1024;
 
 interface Flow {
@@ -31,7 +31,7 @@ interface Flow {
   readonly waiting: Buffer[];
   readonly onTheWay: Buffer[];
   bytes: number;
-  /** When its last packet arrives: they keep their order. */
+  /** When the connection's last packet arrives. Later ones come after it, since packets keep their order. */
   at: number;
   isDead: boolean;
 }
@@ -60,7 +60,7 @@ function lane({ rtt, kbits, loss }: LineQuality, onSent: (bytes: number) => void
       freeAt = Math.max(freeAt, performance.now()) + (size * 8) / kbits;
       flow.at = Math.max(flow.at, freeAt + rtt / 2 + (Math.random() < loss ? rtt : 0));
       flow.onTheWay.push(packet);
-      // Timers of one moment may take turns; packets may not.
+      // Takes the next packet in order: timers of the same moment may run in any order.
       setTimeout(() => {
         const next = flow.onTheWay.shift();
         if (next && !flow.isDead) flow.to.write(next);

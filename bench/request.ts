@@ -1,4 +1,4 @@
-/** A request that costs the load little: over a connection that is kept, and a file in the reply is never looked at. */
+/** Sends a request that takes little of the load's time: the connection is kept, and a file in the reply isn't looked at. */
 import { type RequestOptions, request } from 'node:http';
 
 export function call(options: RequestOptions, body?: Uint8Array | string): Promise<string> {

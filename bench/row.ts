@@ -4,14 +4,14 @@ export interface BenchRow {
   unit: string;
   value: number;
   floor: number;
-  /** How the figure stands to the floor; `aim` is the bound we hold it to. */
+  /** The figure divided by the floor. `aim` is the bound that it should keep. */
   ratio: number;
   aim?: string;
 }
 
 type Figures = number | readonly number[];
 
-/** Measured in turn, they are compared round by round: the speed of a shared machine changes between them. */
+/** Compares a figure with its floor round by round, since the speed of a shared machine changes between rounds. */
 export function beside(name: string, unit: string, value: Figures, floor: Figures, aim?: string): BenchRow {
   const [values, floors] = [[value].flat(), [floor].flat()];
   const ratio = median(values.map((figure, round) => figure / (floors[round] ?? floors[0] ?? 0)));
@@ -40,7 +40,7 @@ export async function millisecondsOf(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-/** For a work that does so many of something. */
+/** How many things a second a piece of work does. */
 export const perSecond = async (many: number, work: () => unknown): Promise<number> =>
   (many * 1000) / (await millisecondsOf(work));
 

@@ -20,7 +20,7 @@ const withTypes = (source: string) => ({
   default: compiled(source),
 });
 
-/** As in the repository, but naming the compiled files; without what only its own tests import. */
+/** The package.json of a published package. It names compiled files, and nothing that only this repository's tests import. */
 function published(manifest: Manifest): object {
   const { name, version, description, engines, type, exports, imports = {}, dependencies = {} } = manifest;
   const { './inside': _, ...open } = exports;
@@ -33,7 +33,7 @@ function published(manifest: Manifest): object {
     description,
     engines,
     type,
-    // A bundler leaves out what a page doesn't use.
+    // Tells bundlers that they may leave out modules which a page doesn't use.
     sideEffects: false,
     exports: Object.fromEntries(Object.entries(open).map(([path, file]) => [path, withTypes(file)])),
     imports: Object.fromEntries(
@@ -46,7 +46,7 @@ function published(manifest: Manifest): object {
   };
 }
 
-/** The compiler leaves the endings of sources in the types. */
+/** Corrects imports in the files with types: the compiler leaves the ending `.ts` there. */
 function pointTypesAtScripts(folder: string): void {
   for (const file of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
     if (!file.endsWith('.d.ts')) continue;
@@ -71,7 +71,7 @@ export async function buildClientLibrary(): Promise<string> {
 
   const inside = INSIDE.map(manifestOf);
   const client = manifestOf('client');
-  // Npm installs what a package names, not what the packages inside it name.
+  // The client's package names the dependencies of all packages inside it, since npm doesn't look into those.
   const needed = Object.assign({}, ...inside.map(({ dependencies }) => dependencies), client.dependencies);
   const folder = join(dist, 'client');
   lay('client', published({ ...client, dependencies: needed }), folder);

@@ -37,7 +37,7 @@ function electronProgram(): string | null {
   return existsSync(program) ? program : null;
 }
 
-/** Ends this process as that one ended. */
+/** Runs a program, and ends this process with its exit code. */
 function run(command: string, args: readonly string[]): never {
   const { status, error } = spawnSync(command, args, { stdio: 'inherit', cwd: ROOT });
   if (error) console.error(error.message);
@@ -100,7 +100,7 @@ if (!application) {
   process.exit(1);
 }
 if (values.package) {
-  // An unpacked Electron where none can be fetched: then a folder is made in place of an installer.
+  // Without a connection an unpacked Electron can be named. Then a folder is made in place of an installer.
   const { electron } = values;
   await makeInstaller(application, electron ? ['--dir', `--config.electronDist=${electron}`] : []);
 } else if (values.browser) {

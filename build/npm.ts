@@ -1,4 +1,4 @@
-/** How the builds call npm: by its own scripts, since on Windows `npm` is a batch file, and a shell would cut names at blanks. */
+/** Calls npm by its own scripts: on Windows `npm` is a batch file, for which a shell would cut names at blanks. */
 import { dirname, join } from 'node:path';
 
 export function npmCall(program: 'npm' | 'npx', args: readonly string[]): [command: string, args: string[]] {

@@ -1,20 +1,20 @@
-/** What is released: each program with its package, the script that starts it, and how its updater finds its releases. */
+/** The programs that are released: the package of each, the script that starts it, and how its updater finds releases. */
 import { feedsOf } from '@tarvesk/network/releases';
 import { NODE, UDP_RELAY } from '@tarvesk/updates/node';
 
 export interface Program {
-  /** Also the name of the archive and of its one folder. */
+  /** The program's name, also that of its archive and of the one folder in it. */
   readonly name: string;
   readonly package: string;
-  /** What a service starts, in the form that it has in a release. */
+  /** The script that a service starts, as a path inside the release. */
   readonly entry: string;
   /** The name in the release's package.json. */
   readonly bundle: string;
   readonly manifest: string;
   readonly product: string;
-  /** Where its version stands, seen from `server-core`. */
+  /** The file with the program's version, as a path inside `server-core`. */
   readonly version: 'VERSION' | `packages/${string}/package.json`;
-  /** What a release has besides its code, written as JSON. */
+  /** Further files of a release by path, written as JSON. */
   readonly files?: Readonly<Record<string, object>>;
   /** The key of the archive in the manifest's `files`. */
   readonly file: 'server2' | 'console';
@@ -22,7 +22,7 @@ export interface Program {
 
 const SERVER_MANIFEST = 'manifest-server-headless.json';
 
-/** An entry lies three folders deep: the updaters find the release by that. */
+/** Each `entry` lies three folders deep, and by that the updaters find the release's own folder. */
 export const PROGRAMS: readonly Program[] = [
   {
     name: 'tarvesk-server',

@@ -1,6 +1,6 @@
 /**
- * `npm run release` makes what update mirrors serve: a signed manifest and an archive of each program, in `dist/releases`.
- * Without a key it makes one first, so that releases of this checkout follow each other.
+ * `npm run release` makes the files of update mirrors: a signed manifest and an archive of each program, in `dist/releases`.
+ * Without a release key it makes one first, and later releases of this checkout are signed with it too.
  */
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
@@ -23,11 +23,11 @@ import { zip } from './release/zip.ts';
 const ROOT = join(import.meta.dirname, '..');
 
 export interface ReleaseOptions {
-  /** Becomes a mirror's folder: `update/api/` has the manifests, `update/` the archives. */
+  /** The folder that a mirror serves: `update/api/` has the manifests, `update/` the archives. */
   readonly folder: string;
   /** The private release key, hex. */
   readonly key: string;
-  /** In place of the program's own. */
+  /** Replaces the program's own version. */
   readonly version?: string | undefined;
   readonly notes?: string | undefined;
   readonly log?: (line: string) => void;
@@ -56,13 +56,13 @@ function archive(folder: string, top: string): Buffer {
     files.map((path) => ({
       name: join(top, relative(folder, path)).replaceAll(sep, '/'),
       data: readFileSync(path),
-      // Windows knows no right to run a file.
+      // Shell scripts can always be run: a release made on Windows would lose that right, which Windows doesn't know.
       mode: path.endsWith('.sh') ? 0o100755 : statSync(path).mode,
     })),
   );
 }
 
-/** Installations take only a higher version: a lower one reaches nobody, and puts the newer one off the mirrors. */
+/** Refuses a version below the last one: no installation would take it, and the newer release would leave the mirrors. */
 export function assertNoneLower({ folder, version }: Pick<ReleaseOptions, 'folder' | 'version'>): void {
   for (const program of PROGRAMS) {
     const own = versionOf(program);
@@ -74,7 +74,7 @@ export function assertNoneLower({ folder, version }: Pick<ReleaseOptions, 'folde
   }
 }
 
-/** Returns the path of the archive. */
+/** Makes archive and manifest of a program, and returns the archive's path. */
 export async function releaseProgram(program: Program, options: ReleaseOptions): Promise<string> {
   const { folder, key, version = versionOf(program), notes = '' } = options;
   const { name, manifest, product, file } = program;
@@ -94,7 +94,7 @@ function releaseDesktop(options: ReleaseOptions): void {
     return;
   }
   const { version } = found;
-  // A package knows itself by the version that it was made with: under another one it would be installed for ever.
+  // The package keeps the version that it was made with. Offered under a higher one, it would be installed again and again.
   if (options.version && options.version !== version) {
     options.log?.(`desktop: dist/desktop has ${version}, so there is no manifest for ${options.version}`);
     return;
@@ -127,7 +127,7 @@ async function run(): Promise<void> {
   });
   if (values.help) return console.log(HELP.trim());
   const { version, notes } = values;
-  // Updaters read any other part as 0, and would never install it.
+  // Updaters read a part that is no number as 0, and would not install the release.
   if (version !== undefined && !/^\d+(\.\d+)*$/.test(version))
     throw new Error(`a version is numbers joined by dots, not "${version}"`);
   const log = (line: string) => console.log(line);

@@ -1,6 +1,6 @@
 /**
- * `node build/systems.ts`: whether all that `npm ci` brings was published for every system that people develop on. Packages
- * list their parts in the lock file; `node` names its own only while it is installed.
+ * `node build/systems.ts` checks that all packages of `npm ci` were published for every system that people develop on. The lock
+ * file lists their parts for each system, but for those of `node`, which are named here.
  */
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
@@ -24,7 +24,7 @@ const { packages }: { packages: Record<string, Locked> } = JSON.parse(
   readFileSync(join(import.meta.dirname, '../package-lock.json'), 'utf8'),
 );
 
-/** Only a clear "no such version" counts: a registry that doesn't answer has said nothing. */
+/** True only after a clear "no such version": a registry that doesn't answer has said nothing. */
 function isUnpublished(name: string, version: string): boolean {
   try {
     execFileSync(...npmCall('npm', ['view', `${name}@${version}`, 'version', '--json']), { stdio: 'pipe' });

@@ -1,4 +1,4 @@
-/** The floor of the stealth relay: what one end of a call sends is piped to the other as it comes. */
+/** The floor of the stealth relay: a server that pipes the bytes of one end of a call to the other. */
 import { readFileSync } from 'node:fs';
 import { createServer, type TLSSocket } from 'node:tls';
 

@@ -1,4 +1,4 @@
-/** The floor of the UDP relay: two addresses for each connection, and nothing checked. */
+/** The floor of the UDP relay: a server that keeps two addresses for each connection and checks nothing. */
 import { createSocket, type RemoteInfo } from 'node:dgram';
 
 const pairs = new Map<string, RemoteInfo[]>();

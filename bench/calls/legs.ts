@@ -1,4 +1,4 @@
-/** One end of a call, as the load speaks it to each relay and to its floor. */
+/** One end of a call, for the load on each relay and on its floor. */
 import { once } from 'node:events';
 import { connect } from 'node:tls';
 import { connectStealth, INNER_MEDIA, wrapQuic } from '@tarvesk/transport';

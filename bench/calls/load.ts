@@ -9,7 +9,7 @@ export interface CallLoad {
   readonly road: Road;
   readonly port: number;
   readonly calls: number;
-  /** 0 opens the calls and says nothing in them. */
+  /** How long people talk. With 0 the calls are only opened. */
   readonly seconds: number;
   readonly id: number;
 }
@@ -38,7 +38,7 @@ export async function talk(
 ): Promise<CallResult & { cpu: number }> {
   const round = rounds++;
   const workers = Array.from({ length: THREADS }, (_, thread) => {
-    // A relay remembers the ends of a connection for a while.
+    // Each round has new ids, since a relay remembers the ends of a connection for a while.
     const id = round * THREADS + thread;
     const workerData: CallLoad = { road, port: program.port, calls: calls / THREADS, seconds, id };
     return new Worker(new URL('load-worker.ts', import.meta.url), { workerData });

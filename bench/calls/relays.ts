@@ -1,4 +1,4 @@
-/** What a relay costs and how much later a voice arrives through it, beside forwarders that check nothing. */
+/** The processor time of relays and the delay of a voice through them, beside forwarders that check nothing. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { ensureOwnCert } from '@tarvesk/platform/tls-cert';
@@ -27,7 +27,7 @@ const ROADS: readonly {
   },
 ];
 
-/** Ready with its first line. */
+/** Starts a program, which is ready once it has printed a line. */
 async function start(script: string, folder: string): Promise<Program> {
   const port = await freePort();
   const env = {

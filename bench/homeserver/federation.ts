@@ -11,7 +11,7 @@ const ROUNDS = 3;
 const ROUND = { seconds: 2, warmUpSeconds: 1, text: 'c'.repeat(700) };
 const DOMAINS = ['one.test', 'two.test'];
 
-/** Each message is signed by one process and checked by the other, so the slower of the two is the bound. */
+/** Signatures a second. One homeserver signs each message and the other checks it, so the slower of the two counts. */
 function signatureRate(): number {
   const { privateKey, publicKey } = ed25519Pair();
   const text = utf8(`tarvesk-fed-v1|${'x'.repeat(150)}`);

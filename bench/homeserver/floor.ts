@@ -1,4 +1,4 @@
-/** The floor for messages: parse the JSON, insert one row of the same size, write one WebSocket frame, answer. */
+/** The floor for messages: a server that parses JSON, inserts a row of the same size, writes a WebSocket frame and answers. */
 import { createServer } from 'node:http';
 import { Database } from '@tarvesk/platform';
 import { type WebSocket, WebSocketServer } from 'ws';

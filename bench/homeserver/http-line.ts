@@ -1,4 +1,4 @@
-/** An HTTP connection that costs the load little: one request at a time, small replies, the body unread. */
+/** An HTTP connection that takes little of the load's time: one request at a time, and replies whose body isn't read. */
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 

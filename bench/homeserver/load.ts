@@ -8,7 +8,7 @@ export interface Pair {
   readonly recipient: User;
 }
 
-/** Each sender with the recipient at the same place. */
+/** Pairs each sender with the recipient at the same place of the other list. */
 export const pairUp = (senders: readonly User[], recipients: readonly User[]): Pair[] =>
   senders.flatMap((sender, index) => {
     const recipient = recipients[index];
@@ -17,7 +17,7 @@ export const pairUp = (senders: readonly User[], recipients: readonly User[]): P
 
 interface LoadOptions {
   readonly port: number;
-  /** Where the recipients live, when that is another server. */
+  /** The port of the recipients' homeserver, if that is another one. */
   readonly recipientPort?: number;
   readonly pairs: readonly Pair[];
   readonly seconds: number;

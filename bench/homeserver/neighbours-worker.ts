@@ -1,4 +1,4 @@
-/** What one signed-in user does as fast as he can, until this thread is ended. */
+/** A signed-in user who keeps the homeserver as busy as he can, until this thread is ended. */
 import { connect, type Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { parentPort, workerData } from 'node:worker_threads';
@@ -26,7 +26,7 @@ async function readAgain(path: string): Promise<void> {
 
 const readMuch = (path: string) => Promise.all(Array.from({ length: AT_ONCE }, () => readAgain(path)));
 
-/** The mask is zero, so the payload travels as it is. */
+/** A WebSocket frame. Its mask is zero, so the payload travels as it is. */
 const frame = (payload: string): Buffer =>
   Buffer.concat([Buffer.from([0x82, 0x80 | payload.length, 0, 0, 0, 0]), Buffer.from(payload)]);
 const TINY = Buffer.concat(Array(FLOOD.frames).fill(frame('x')));

@@ -58,7 +58,7 @@ export async function run(): Promise<BenchRow[]> {
   );
 
   let sent = 0;
-  /** The longest of so many. */
+  /** The longest time that one of several texts took. */
   async function text(): Promise<number> {
     let longest = 0;
     for (let n = 0; n < TEXTS; n++, await pause(EVERY_MS)) {

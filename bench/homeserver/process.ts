@@ -43,7 +43,7 @@ export function running(child: ChildProcess, port: number): Program {
   return program;
 }
 
-/** Ready once a request is answered. */
+/** Starts a program, which is ready once it answers a request. */
 export async function startProgram(
   script: string,
   port: number,
@@ -62,7 +62,7 @@ export async function startProgram(
   }
 }
 
-/** A floor: a script beside the measurement, which listens on `PORT`. */
+/** Starts a floor: a script beside the measurement, which listens on `PORT`. */
 export async function startBare(script: URL, env: Record<string, string> = {}): Promise<Program> {
   const port = await freePort();
   return startProgram(script.pathname, port, { PORT: String(port), ...env });
@@ -83,7 +83,7 @@ export async function startHomeserver(
   });
 }
 
-/** Accounts written straight into the store: signing up costs a password hash each. */
+/** Writes accounts straight into the store. Signing up would take a password's hash for each. */
 export function addUsers(store: Store, count: number, domain = DOMAIN): User[] {
   return store._tx(() =>
     Array.from({ length: count }, (_, index) => {
@@ -96,7 +96,7 @@ export function addUsers(store: Store, count: number, domain = DOMAIN): User[] {
   );
 }
 
-/** `ROOM`, which the first of its members owns. */
+/** Makes the group `ROOM`, which the first of its members owns. */
 export function addGroup(store: Store, members: readonly User[]): void {
   const ids = members.map(({ userId }) => userId);
   const owner = ids[0] ?? '';
@@ -121,7 +121,7 @@ export function withStore<T>(folder: string, work: (store: Store) => T): T {
   }
 }
 
-/** What the process has handed to the disk so far; null where the system does not tell. */
+/** Bytes that the process has written to the disk so far. Null where the system does not tell. */
 export function bytesWritten({ child }: Program): number | null {
   try {
     return Number(/^write_bytes: (\d+)$/m.exec(readFileSync(`/proc/${child.pid}/io`, 'utf8'))?.[1]);

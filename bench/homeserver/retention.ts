@@ -15,7 +15,7 @@ const numberFrom = (store: Store, sql: string): number =>
 const oldRows = (store: Store): number =>
   numberFrom(store, 'SELECT count(*) FROM history WHERE at < 1750000000000');
 
-/** Deletes by age and writes as much again. */
+/** Deletes old messages and writes as many new ones, which should fill the same space. */
 const reuseOfSpace = (): BenchRow =>
   withStore(temporaryFolder(), (store) => {
     const pages = () => numberFrom(store, 'PRAGMA page_count');
@@ -26,7 +26,7 @@ const reuseOfSpace = (): BenchRow =>
     let deleted = 0;
     for (const count of store.pruneChats(() => 86_400)) deleted += count;
     if (deleted !== FEWER_ROWS) throw new Error(`${deleted} rows were deleted`);
-    // As a month later, when the journal of deleted ids is forgotten too.
+    // The journal of deleted ids goes as well, as it does a month later.
     for (const _forgotten of store.prunePurged(-1));
     addHistory(store, userIds, FEWER_ROWS);
     const name = 'database after as many new messages as were deleted';
@@ -46,7 +46,7 @@ export async function run(): Promise<BenchRow[]> {
 
   const resting = await startHomeserver(quiet);
   const deleting = await startHomeserver(busy);
-  // By itself it begins after ten minutes.
+  // This request begins the deletion, which would begin by itself after ten minutes.
   const line = await HttpLine.open(deleting.port, admin.token);
   await line.post('/_tarvesk/client/v1/admin/storage', '{}');
   line.close();

@@ -1,4 +1,4 @@
-/** Rooms: posts to many members, whatever the length of the journal, and its newest page. */
+/** Posts to rooms with many members, with a short and a long journal, and the time for its newest page. */
 import type { Store } from '@tarvesk/server';
 import { type BenchRow, beside, inTurn, millisecondsOf } from '../row.ts';
 import { HttpLine } from './http-line.ts';
@@ -33,7 +33,7 @@ interface Room {
   readonly users: readonly User[];
 }
 
-/** Written past the server's own operations: a million of them would take minutes. */
+/** Writes posts straight into the store. By the server's own operations a million would take minutes. */
 function addPosts(store: Store, from: string, count: number): void {
   store._tx(() => {
     for (let post = 0; post < count; post++) {
@@ -97,7 +97,7 @@ async function directRate({ program: { port }, users }: Room): Promise<number> {
   return (await putLoad(load)).received / SECONDS;
 }
 
-/** For the page that opening the room shows. */
+/** Time for the page that a client reads when its user opens the room. */
 const pageTime = ({ program: { port }, users }: Room): Promise<number> =>
   millisecondsOf(async () => {
     const url = `http://127.0.0.1:${port}/_tarvesk/client/v1/rooms/channel/history?r=1&roomId=${encodeURIComponent(ROOM)}`;

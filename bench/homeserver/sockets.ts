@@ -12,7 +12,7 @@ import {
 } from './process.ts';
 
 const SOCKETS = 10_000;
-/** Garbage of the connecting, not yet collected, would hide what the sockets hold. */
+/** Has the process collect its garbage often: that of the connecting would hide the memory of the sockets. */
 const SMALL_NURSERY = { NODE_OPTIONS: '--max-semi-space-size=1' };
 
 /** Resident bytes for each socket, once the connections have settled. */

@@ -1,4 +1,4 @@
-/** From the start of the process to its first answer, with a long history and with an empty store. */
+/** The time from the start of a homeserver to its first answer, with a long history and with an empty store. */
 import { type BenchRow, beside, inTurn } from '../row.ts';
 import { addHistory } from './messages.ts';
 import { startHomeserver, temporaryFolder, withStore } from './process.ts';

@@ -15,7 +15,7 @@ const part = Buffer.alloc(PART, 'c');
 const post = (operation: string, body: Buffer | string): Promise<string> =>
   call({ port, method: 'POST', path: `/_tarvesk/client/v1/media/${operation}`, agent, headers }, body);
 
-/** As the client library does it. */
+/** Uploads a file in parts, as the client library does. */
 async function upload(): Promise<string> {
   const uploadId = Array.from({ length: 24 }, () => Math.floor(Math.random() * 16).toString(16)).join('');
   let next = 0;

@@ -15,13 +15,13 @@ export interface Transfer {
 const start = (transfer: Transfer): Worker =>
   new Worker(new URL('transfers-worker.ts', import.meta.url), { workerData: transfer });
 
-/** `rate` in MiB a second. */
+/** Sends or fetches one file. `rate` is in MiB a second. */
 export async function carry(transfer: Transfer): Promise<{ result: string; rate: number }> {
   const [outcome] = await once(start(transfer), 'message');
   return outcome;
 }
 
-/** Goes on until it is stopped. */
+/** Uploads files until it is stopped. */
 export function keepUploading(transfer: Omit<Transfer, 'kind'>): { stop(): Promise<unknown> } {
   const worker = start({ ...transfer, kind: 'uploads' });
   return { stop: () => worker.terminate() };

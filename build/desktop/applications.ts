@@ -12,12 +12,12 @@ export interface Application {
   readonly name: string;
   readonly title: string;
   readonly id: string;
-  /** The package, and its modules that are started: the first by Electron. */
+  /** The program's package. `entries` are the modules of it that are started, the first one by Electron. */
   readonly package: string;
   readonly entries: readonly [string, ...string[]];
   readonly version: () => string;
   readonly layPage: (folder: string) => Promise<void>;
-  /** It starts processes of its own, by a Node that it brings along. */
+  /** The program starts further processes, and brings Node.js along for them. */
   readonly bringsNode: boolean;
 }
 
@@ -44,7 +44,7 @@ export const APPLICATIONS: readonly Application[] = [
   },
 ];
 
-/** Returns the folder, which Electron runs as it is. */
+/** Lays a program out in a folder that Electron can run, and returns the folder. */
 export async function layApplication(application: Application): Promise<string> {
   const { name, title, package: program, entries, layPage, bringsNode } = application;
   const folder = join(ROOT, 'dist/desktop-code', name);

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 
 /** @type {import('electron-builder').Configuration} */
 export default {
-  // The program's code is copied below, whole and as it was tried.
+  // `afterPack` copies the program's code as a whole, so that nothing is left out.
   files: ['package.json'],
   asar: false,
   npmRebuild: false,
   publish: null,
-  // Releases find the version in the name.
+  // `npm run release` reads the version from the file's name.
   // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder fills them
   artifactName: '${productName}-${version}-${arch}.${ext}',
   linux: { target: 'AppImage', category: 'Network', icon: 'build/icon.png' },
@@ -22,7 +22,7 @@ export default {
   },
   win: { target: 'nsis', icon: 'build/icon.ico' },
 
-  /** Before anything is signed. Plain files: the homeserver's own Node can't look into an archive. */
+  /** Copies the code before the program is signed. Plain files, since the homeserver's own Node.js can't read an archive. */
   afterPack({ packager, appOutDir }) {
     cpSync(packager.projectDir, join(packager.getResourcesDir(appOutDir), 'app'), { recursive: true });
   },

@@ -1,4 +1,4 @@
-/** The pages of the desktop programs, as every shell loads them: scripts that browsers read, styles, pictures. */
+/** Lays out the pages of the desktop programs: scripts as browsers read them, styles and pictures. */
 import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -16,7 +16,7 @@ const COMMON = {
   logLevel: 'error',
 } satisfies BuildOptions;
 
-/** What a window's page gets its bridge from; it can't load other files. */
+/** Makes the script that gives a window's page its bridge. It must be one file, since it can't load others. */
 const layPreload = (source: string, folder: string): Promise<unknown> =>
   build({
     ...COMMON,
@@ -44,7 +44,7 @@ export async function layDashboard(folder: string): Promise<void> {
   await layPreload(join(APP, 'src/bridge/preload.ts'), folder);
 }
 
-/** One file, whose own script is the only one that may run in it. */
+/** Makes the node's page as one file. By its hash only the page's own script may run in it. */
 export async function layNodePage(folder: string): Promise<void> {
   mkdirSync(folder, { recursive: true });
   const page = readFileSync(join(NODE, 'page.html'), 'utf8').replace('/* shared */', () => PAGE_SCRIPT);

@@ -1,4 +1,4 @@
-/** The desktop application's packages, as the packaging command leaves them. */
+/** Finds the desktop application's packages that `npm run app -- --package` has made. */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { cmpVersion, type Platform } from '@tarvesk/network/releases';
@@ -10,7 +10,7 @@ const ENDINGS: readonly (readonly [Platform, RegExp])[] = [
 ];
 const VERSION = /\d+(\.\d+)+/;
 
-/** Those of the newest version that lies there, which stands in their names. Null when there are none. */
+/** The packages of the newest version, which stands in their names. Null when there are none. */
 export function desktopPackages(folder: string) {
   const found = (existsSync(folder) ? readdirSync(folder) : []).flatMap((name) => {
     const platform = ENDINGS.find(([, ending]) => ending.test(name))?.[0];
@@ -25,7 +25,7 @@ export function desktopPackages(folder: string) {
   const packages = found.filter((one) => one.version === version);
   const platforms = packages.map(({ platform }) => platform);
   const twice = platforms.find((platform, at) => platforms.indexOf(platform) !== at);
-  // One of them would go to computers with other processors as well, and not start there.
+  // Each system has one package in the manifest. With two, some computers would get that for another processor.
   if (twice) throw new Error(`${folder}: only one ${twice} package can be released, and there are several`);
   return { version, packages };
 }

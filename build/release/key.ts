@@ -6,7 +6,7 @@ import { ed25519Pair, ed25519Public } from '@tarvesk/crypto/primitives';
 
 const OWN = join(import.meta.dirname, '../../release-key');
 
-/** The private half, hex. */
+/** Reads the private release key, hex. Makes one if this checkout has none. */
 export function releaseKey(log: (line: string) => void): string {
   const path = process.env.TARVESK_RELEASE_KEY || OWN;
   if (path === OWN && !existsSync(path)) {
@@ -18,5 +18,5 @@ export function releaseKey(log: (line: string) => void): string {
   return key;
 }
 
-/** What a release has to know of it. */
+/** The public key, by which an installed release checks updates. */
 export const publicKeyOf = (key: string): string => bytesToHex(ed25519Public(hexToBytesStrict(key)));

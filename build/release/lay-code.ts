@@ -1,4 +1,4 @@
-/** A program's code with all that it imports, as JavaScript that runs wherever it is put. */
+/** Lays out a program's code with all that it imports, as JavaScript that runs in any folder. */
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
@@ -8,14 +8,14 @@ import { layThirdParty } from './third-party.ts';
 const THREAD = /new URL\('([^']+\.ts)', import\.meta\.url\)/g;
 const UNKNOWN_THREAD = /new Worker\((?!\s*new URL\(('[^']+\.ts', )?import\.meta\.url\))/;
 
-/** Modules that no import names. */
+/** The modules of worker threads, which no import names. */
 function threadsOf(name: string): string[] {
   const sources = join(sourcesOf(name), 'src');
   return readdirSync(sources, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name.endsWith('.ts'))
     .flatMap(({ parentPath, name: file }) => {
       const code = readFileSync(join(parentPath, file), 'utf8');
-      // A release would lack what the thread imports, and only its operators would find out.
+      // Written otherwise, the thread's modules would be missing in the release, and fail only at its operators.
       if (UNKNOWN_THREAD.test(code))
         throw new Error(`${join(parentPath, file)}: write new Worker(new URL('….ts', import.meta.url))`);
       return Array.from(code.matchAll(THREAD), ([, thread = '']) => join(parentPath, thread));
@@ -27,11 +27,11 @@ export interface Code {
   readonly package: string;
   /** The modules that are started, as they are named in a release: `src/main.js`. */
   readonly entries: readonly string[];
-  /** Where the package goes, and the folder `node_modules`, in or above it, for all others. */
+  /** The folder for the package itself. `others` is the folder `node_modules`, in or above it, for all other packages. */
   readonly folder: string;
   readonly others: string;
   readonly version: string;
-  /** The public half of the key that signs the release: from whoever has it, it takes updates. */
+  /** The public release key. The program takes only updates that are signed with its private half. */
   readonly key: string;
 }
 
@@ -48,7 +48,7 @@ export async function layCode(code: Code): Promise<void> {
   });
   await layThirdParty([...sources, ...names.flatMap(threadsOf)], others);
 
-  // As far from the own packages as in the repository, where they read it.
+  // Packages read the version from the folder above all of them, as in the repository.
   writeFileSync(join(others, 'VERSION'), `${version}\n`);
   const updateKeys = [...new Set([key, ...BUILD_SETTINGS.updateKeys])];
   writeFileSync(

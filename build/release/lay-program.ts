@@ -1,4 +1,4 @@
-/** One program as it is installed on a server: plain JavaScript that needs Node and nothing else. */
+/** Lays out a program as it is installed on a server: plain JavaScript that needs Node.js and nothing else. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { build } from 'esbuild';
@@ -14,7 +14,7 @@ export const versionOf = ({ package: name, version }: Program): string =>
     ? readFileSync(join(PACKAGES, '..', version), 'utf8').trim()
     : manifestOf(name).version;
 
-/** One file without imports: no update replaces it, whatever becomes of the rest. */
+/** Makes `start.mjs`, one file without imports. Updates never replace it, so it can bring the former release back. */
 async function layStarter(folder: string): Promise<void> {
   await build({
     entryPoints: [join(PACKAGES, 'updates/src/start/main.ts')],
@@ -30,8 +30,8 @@ async function layStarter(folder: string): Promise<void> {
 }
 
 /**
- * Everything of a release but its guard lies in few names at the top, which an update replaces by renaming: what the
- * program imports stands inside `packages`.
+ * An update replaces a release by renaming the few files and folders at its top. So all that the program imports lies inside
+ * `packages`.
  */
 export async function layProgram(
   program: Program,

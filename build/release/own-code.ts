@@ -1,4 +1,4 @@
-/** This repository's packages as JavaScript: the same files with the same lines, so that a stack trace leads to the source. */
+/** Turns this repository's packages into JavaScript, line by line, so that a stack trace leads to the source. */
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { stripTypeScriptTypes } from 'node:module';
 import { dirname, extname, join } from 'node:path';
@@ -23,7 +23,7 @@ export const manifestOf = (name: string): Manifest =>
 
 const OURS = '@tarvesk/';
 
-/** The packages of this repository that one needs, itself first. */
+/** All packages of this repository that a package needs, itself first. */
 export function packagesOf(name: string, found = new Set<string>()): Set<string> {
   if (found.has(name)) return found;
   found.add(name);
@@ -32,7 +32,7 @@ export function packagesOf(name: string, found = new Set<string>()): Set<string>
   return found;
 }
 
-/** In imports and in the addresses of worker threads; nothing else names a source. */
+/** The name of a source file, as it stands in imports and in the addresses of worker threads. */
 const SOURCE_NAME = /(\bfrom |\bimport |\bimport\(|\bnew URL\()(['"])([^'"\n]+)\.ts\2/g;
 
 const pointAtScripts = (code: string): string => code.replace(SOURCE_NAME, '$1$2$3.js$2');
@@ -45,7 +45,7 @@ function copyCode(from: string, to: string): void {
     mkdirSync(dirname(target), { recursive: true });
     if (extname(source) === '.ts') {
       const script = target.replace(/ts$/, 'js');
-      // The page's own script of that name would be lost.
+      // Both would become the same file, and one of them be lost.
       if (existsSync(source.replace(/ts$/, 'js'))) throw new Error(`${source}: a .js of the same name`);
       writeFileSync(script, pointAtScripts(stripTypeScriptTypes(readFileSync(source, 'utf8'))));
     } else if (extname(source) === '.js') writeFileSync(target, pointAtScripts(readFileSync(source, 'utf8')));

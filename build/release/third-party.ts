@@ -1,4 +1,4 @@
-/** Of the installed packages of others, exactly the files that a program loads. */
+/** Copies from the installed packages of others exactly the files that a program loads. */
 import { cpSync, existsSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
@@ -17,9 +17,9 @@ export async function layThirdParty(entries: readonly string[], nodeModules: str
     metafile: true,
     platform: 'node',
     format: 'esm',
-    // Named, so that the bundler resolves as Node does, without its own condition "module".
+    // With a condition named, the bundler finds the same files as Node.js. By itself it adds the condition "module".
     conditions: ['node-addons'],
-    // Part of the program that runs the desktop applications.
+    // Electron itself provides this module.
     external: ['electron'],
     logLevel: 'error',
   });

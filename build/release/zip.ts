@@ -11,7 +11,7 @@ export interface ZipFile {
 const PLAIN_FILE = 0o100644;
 const DEFLATED = 8;
 const UTF8_NAMES = 0x800;
-/** 1980-01-01: the same content gives the same archive. */
+/** All files bear the date 1980-01-01, so that the same content gives the same archive. */
 const NO_DATE = 0x21;
 
 /** The fields that the entry's own header and the central directory have in common. */

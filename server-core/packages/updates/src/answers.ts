@@ -20,8 +20,8 @@ function asks(request: typeof plain, options: object): Promise<boolean> {
 const EVERY_ADDRESS = ['', '0.0.0.0', '::'];
 
 /**
- * Any status will do, with TLS or without. Its certificate names a domain, not this address. `listening` is the address
- * that the program listens on.
+ * True for an answer with any status, with or without TLS. The certificate isn't checked, since it names a domain and not this
+ * machine. `listening`: the address that the program listens on.
  */
 export async function answersOn(port: number | undefined, listening = ''): Promise<boolean> {
   if (port === undefined) return false;

@@ -1,4 +1,4 @@
-/** Asks all mirrors at once and takes the newest release that the maintainers have signed: a mirror can withhold, never deceive. */
+/** Asks all mirrors at once and takes the newest release that the maintainers have signed. */
 import {
   cmpVersion,
   feedsOf,
@@ -49,9 +49,9 @@ export async function chooseRelease(asking: Asking) {
   const ranked = valid.toSorted((a, b) => cmpVersion(b.manifest.version, a.manifest.version));
   const [best] = ranked;
   return {
-    /** The newest release as each mirror offers it, in the order in which they are to be used. Empty when none counts. */
+    /** The newest release as each mirror offers it. The first mirror is tried first. Empty when no manifest counts. */
     offers: ranked.filter(({ manifest }) => !isNewer(best?.manifest.version, manifest.version)),
-    /** Why the other mirrors don't count. */
+    /** Why the manifests of other mirrors don't count. */
     reasons: answers.flatMap(({ feed, answer }) => (typeof answer === 'string' ? `${feed}: ${answer}` : [])),
   };
 }

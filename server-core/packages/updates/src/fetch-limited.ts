@@ -1,17 +1,17 @@
-/** Reads from mirrors that nobody trusts: never more than is due, and never for longer than it may take. */
+/** Reads from update mirrors, which nobody trusts: only so many bytes, and only for so long. */
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { errorMessage } from '@tarvesk/basics';
 
 export type Fetch = typeof fetch;
 
-/** An exchange in which nothing arrives for so long ends. */
+/** A download ends when nothing has arrived for so long. */
 const IDLE_MS = 60_000;
 const MANIFEST_BYTES = 1024 * 1024;
 /** For packages whose manifest gives no size. */
 const PACKAGE_BYTES = 1024 ** 3;
 
-/** The reason of a failed request lies one level deeper than its message. */
+/** Why a request failed: `fetch` says only that it did, and its error's `cause` says why. */
 export function reasonOf(error: unknown): string {
   const { cause } = error instanceof Error ? error : {};
   return cause instanceof Error && cause.message ? cause.message : errorMessage(error) || 'сбой';
@@ -19,12 +19,12 @@ export function reasonOf(error: unknown): string {
 
 interface Exchange {
   readonly fetch: Fetch;
-  /** Covers everything; without it an exchange may last for as long as something arrives. */
+  /** The longest time for the whole reply. Without it a download may last as long as bytes arrive. */
   readonly timeoutMs?: number;
   readonly refusal?: (status: number) => string;
 }
 
-/** `take` gets each piece of a successful answer in turn, and may throw to end the reading. */
+/** Gives `take` each piece of a successful reply in turn. It may throw to end the download. */
 async function read(
   url: string,
   { fetch, timeoutMs, refusal = (status) => `HTTP ${status}` }: Exchange,
@@ -56,11 +56,11 @@ async function read(
   }
 }
 
-/** The JSON value of a manifest; `SyntaxError` for what is none. */
+/** Fetches a manifest and reads its JSON. Throws a `SyntaxError` for other texts. */
 export async function fetchManifest(feed: string, exchange: Exchange): Promise<unknown> {
   const pieces: Uint8Array[] = [];
   let length = 0;
-  // A cache on the way may ignore the headers. To an address that is new each time it has no answer.
+  // Each request has a new address: a cache on the way may ignore the headers and answer with an old manifest.
   const url = `${feed}${feed.includes('?') ? '&' : '?'}t=${Date.now()}`;
   await read(url, exchange, (piece) => {
     length += piece.length;

@@ -1,4 +1,4 @@
-/** Gets a release's package, whose SHA-256 the signed manifest gives, from whichever mirror really has it. */
+/** Downloads a release's package and checks it by the SHA-256 of the signed manifest. */
 import { mirrorUrl, type ReleasePackage } from '@tarvesk/network/releases';
 import type { Offer } from './choose-release.ts';
 import { download, type Fetch, reasonOf } from './fetch-limited.ts';
@@ -6,7 +6,7 @@ import { download, type Fetch, reasonOf } from './fetch-limited.ts';
 export interface PackageRequest {
   readonly offers: readonly Offer[];
   readonly packageOf: (manifest: Offer['manifest']) => ReleasePackage | null | undefined;
-  /** Where it is written. */
+  /** The file into which the package is written. */
   readonly file: string;
   readonly timeoutMs?: number;
   readonly fetch: Fetch;
@@ -35,8 +35,7 @@ async function fetchOne({ feed, manifest }: Offer, request: PackageRequest): Pro
 }
 
 /**
- * A mirror may serve the true manifest and a bad package: then the next one that offers the release has its turn. Returns
- * the offer that was good.
+ * Asks the next mirror when one has no package or a bad one. Returns the offer whose package was good.
  */
 export async function fetchPackage(request: PackageRequest): Promise<Offer> {
   let failure: unknown = new Error('нет зеркала с пакетом');

@@ -1,9 +1,9 @@
-/** Removes a folder, or at least gets it out of the way: what somebody else owns must not block an update. */
+/** Removes a folder, or renames it if that fails: a folder that another user owns must not block an update. */
 import { chmod, lstat, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
 
-/** Gives the owner back the right to remove; every failure is left to the removal itself. */
+/** Gives the owner back the right to remove a folder. Failures show when it is removed. */
 async function chmodTree(path: string): Promise<void> {
   try {
     const stat = await lstat(path);

@@ -1,7 +1,7 @@
 /** The releases that an updater leaves alone, so that it doesn't install the same one again and again. */
 import { INSTALLED, type Installed, REFUSED, type Refused, readRecord } from './start/records.ts';
 
-/** Says that a release was taken back, for as long as it isn't tried again. */
+/** The release that was taken back and is not to be tried again yet, with a text for the operator. */
 export function takenBack(folder: string, now = Date.now()): { version: string; text: string } | undefined {
   const { version = '', until = 0 } = readRecord<Refused>(folder, REFUSED) ?? {};
   if (until <= now) return undefined;

@@ -18,7 +18,7 @@ export interface Installation extends Pick<Pending, 'entries' | 'version' | 'man
   readonly log: (line: string) => void;
 }
 
-/** The file may not be there yet; then its folder tells where it will be. */
+/** Resolves symbolic links. For a file that doesn't exist yet, those of its folder count. */
 function realPath(path: string): string {
   try {
     return realpathSync(path);
@@ -27,7 +27,7 @@ function realPath(path: string): string {
   }
 }
 
-/** An exchange would carry away what lies inside the old release, and later delete it. */
+/** Refuses an update that would carry away the operator's files: inside the old release they would later be deleted. */
 export function refuseToCarryAway(app: string, entries: readonly string[], keep: readonly string[]): void {
   for (const path of keep) {
     const real = realPath(resolve(path));
@@ -36,13 +36,13 @@ export function refuseToCarryAway(app: string, entries: readonly string[], keep:
   }
 }
 
-/** Either the new release is in place and on trial afterwards, or it throws and the old one is as it was. */
+/** Puts the new release in place, on trial. If that fails, it throws and the old release is as it was. */
 export async function installRelease(installation: Installation): Promise<void> {
   const { app, folder, root, entries, version, manifest, from, keep, log } = installation;
   refuseToCarryAway(app, entries, keep);
 
   const prev = join(folder, 'prev');
-  // A folder of this name tells the guard that it was on the way back.
+  // A left-over folder `failed-…` would tell the next start that this release is being taken back.
   for (const path of [prev, join(folder, `failed-${version}`)])
     if (!(await rmForce(path, log))) throw new Error(`не удалось освободить ${path}`);
   await mkdir(prev, { recursive: true });
@@ -64,7 +64,7 @@ export async function installRelease(installation: Installation): Promise<void> 
     exchange(names);
     renameSync(journal, join(folder, PENDING));
   } catch (error) {
-    // When undoing it fails as well, the journal stays, and the next start goes on with it.
+    // If this fails as well, the journal stays and the next start goes on undoing.
     undoExchange(names);
     rmSync(journal);
     throw error;

@@ -15,8 +15,8 @@ const trial = (): Trial | undefined =>
   (globalThis as { [name: symbol]: unknown })[Symbol.for('tarvesk.trial')] as Trial | undefined;
 
 /**
- * An installation keeps the `start.mjs` that it began with. Earlier ones end a program that hasn't answered for five
- * minutes, and a one-time change of a large database takes longer: they are told of it.
+ * Tells an older `start.mjs` of long work, such as a change of a large database. It would otherwise end the program, which
+ * answers nobody for more than five minutes.
  */
 export function duringLongWork<T>(work: () => T): T {
   trial()?.pause?.(true);
@@ -29,7 +29,7 @@ export function duringLongWork<T>(work: () => T): T {
 
 type Place = Pick<Confirmation, 'profile' | 'app'>;
 
-/** Where the running release's record lies, if it is on trial. Only reads: a full disk must not hide the record. */
+/** The update folder with the running release's record. Undefined when the release isn't on trial. */
 const trialFolder = ({ profile, app }: Place): string | undefined =>
   profile.folders(app).find((folder) => readRecord<Pending>(folder, PENDING));
 
@@ -62,7 +62,7 @@ function confirm(confirmation: Confirmation): void {
   try {
     writeJson(join(folder, INSTALLED), { manifest, version });
   } catch {
-    // On a full disk. At worst the same release is installed once more.
+    // The disk is full. At worst the same release is installed once more.
   }
 }
 
@@ -76,13 +76,13 @@ async function cleanUp(confirmation: Confirmation): Promise<void> {
   }
 }
 
-/** Keeps the release once the program answers, after the profile's time at the earliest. Returns a function that gives it up. */
+/** Keeps the release once it has run for the profile's time and answers. Returns a function that stops waiting for that. */
 export function confirmWhenWorking(confirmation: Confirmation): () => void {
   const { profile, answers, log, afterMs = profile.confirmMs } = confirmation;
   async function look(): Promise<void> {
     try {
       if (!(await answers())) return wait(Math.min(AGAIN_MS, afterMs));
-      // Whatever becomes of the record, a program that works must not be ended.
+      // First of all, so that a program that works is not ended if the record can't be removed.
       trial()?.passed();
       confirm(confirmation);
       await cleanUp(confirmation);

@@ -66,13 +66,13 @@ async function contentOf(zip: Buffer, { name, method, packed, size, offset }: En
   return content;
 }
 
-/** On the disk before the release is: after a power cut its files would otherwise be there, but empty. */
+/** Writes a file and waits until it is on the disk. After a power cut the new release could otherwise have empty files. */
 async function writeSafely(path: string, content: Uint8Array, mode: number): Promise<void> {
   await writeFile(path, content, { mode, flush: true });
   await chmod(path, mode).catch(() => {});
 }
 
-/** False for what is no file: folders are made, links are left out. */
+/** Unpacks one entry. False when it is no file: folders are made, and links are left out. */
 async function unpack(zip: Buffer, entry: Entry, folder: string): Promise<boolean> {
   const { name, mode } = entry;
   if (name.includes('..') || name.startsWith('/')) throw new Error(`zip: подозрительный путь ${name}`);
@@ -86,10 +86,10 @@ async function unpack(zip: Buffer, entry: Entry, folder: string): Promise<boolea
   return true;
 }
 
-/** Returns the names of the written files. A name that leads out of the folder fails the whole. */
+/** Returns the names of the written files. Fails if one of them would lie outside the folder. */
 export async function unzipTo(zipPath: string, folder: string): Promise<string[]> {
   const zip = await readFile(zipPath);
-  // Shared: a failure in one place ends it for all.
+  // All workers take entries from one iterator, so a failure of one ends it for all.
   const entries = entriesOf(zip);
   const isFile = new Map<string, boolean>();
   const unpackRest = async () => {

@@ -69,7 +69,7 @@ export function createDesktopUpdater({
     tell(kind, more);
   }
 
-  /** Old packages would fill the disk that also holds the homeserver's data. */
+  /** Removes packages of former updates. They would fill the disk that also holds the homeserver's data. */
   async function removeOldPackages(): Promise<void> {
     for (const name of await readdir(folder)) {
       const path = join(folder, name);
@@ -87,7 +87,7 @@ export function createDesktopUpdater({
       offers,
       packageOf,
       file: `${path}.part`,
-      // A mirror that sends a byte a minute must not keep the others from their turn.
+      // Ends the download from a mirror that is endlessly slow, so that the next one is tried.
       timeoutMs: UPDATE_POLL_MS,
       fetch,
       texts: { mismatch: 'SHA-256 не совпал — пакет повреждён/подменён' },

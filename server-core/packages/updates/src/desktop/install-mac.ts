@@ -1,8 +1,8 @@
 /** Replaces a macOS application from outside, once it has ended. */
 
 /**
- * Package, work folder and bundle are arguments: written into the script, a folder's name could run as a command. The old
- * application stays until the new one lies complete beside it, and is opened again when anything fails.
+ * Gets package, work folder and bundle as arguments: written into the script, a folder's name could run as a command. The old
+ * application stays until the new one lies complete beside it, and is opened again if anything fails.
  */
 export const INSTALL_SCRIPT = `#!/bin/bash
 set -eE

@@ -5,7 +5,7 @@ import { chmod, copyFile, mkdir, open, rename, rm, writeFile } from 'node:fs/pro
 import { join } from 'node:path';
 import { bundleOf, INSTALL_SCRIPT } from './install-mac.ts';
 
-/** What the desktop application gives its updater; its shell has most of it. */
+/** What the updater needs of the desktop application. */
 export interface DesktopHost {
   readonly platform: string;
   readonly appVersion: string;
@@ -13,13 +13,13 @@ export interface DesktopHost {
   openPath(path: string): Promise<void>;
   relaunch(execPath?: string): void;
   exit(code: number): void;
-  /** The ordinary way out, which also ends the homeserver. */
+  /** Quits as by the menu, which also ends the homeserver. */
   quit(): void;
   /** Ends the homeserver before an exit that doesn't take the ordinary way. */
   stopServer(): Promise<unknown>;
 }
 
-/** The program outlives this one. Fails when it can't be started: this application must not end for an installer that never ran. */
+/** Starts a program that outlives this one. Throws if it doesn't start, so that the application stays open then. */
 async function startDetached(program: string, options: readonly string[]): Promise<void> {
   const child = spawn(program, options, { detached: true, stdio: 'ignore', windowsHide: true });
   await once(child, 'spawn');
@@ -32,7 +32,7 @@ function runWindowsInstaller(pkg: string): Promise<void> {
   return startDetached(pkg, options);
 }
 
-/** A running program's file can't be written, but another can take its name. */
+/** Replaces the running AppImage: its file can't be written, but another one can take its name. */
 async function replaceAppImage(pkg: string, appImage: string): Promise<void> {
   const beside = `${appImage}.new`;
   try {

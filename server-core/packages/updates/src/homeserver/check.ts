@@ -12,7 +12,7 @@ import { reasonToWait } from '../history.ts';
 
 const FEED_MS = 15_000;
 
-/** The one package that a homeserver ever uses. */
+/** The homeserver's package in a manifest. */
 export function packageOf({ files }: ReleaseManifest): ReleasePackage | undefined {
   const entry = files?.server2;
   return entry?.url && entry.sha256 ? entry : undefined;
@@ -33,12 +33,12 @@ interface Check {
   readonly running: string;
   /** Where the updater keeps its files. */
   readonly folder: string;
-  /** The administrator asks, who may have mended what was wrong: a release that was taken back is tried again at once. */
+  /** The administrator asks for the check. Then a release that was taken back is tried again at once. */
   readonly isAsked: boolean;
   readonly fetch: Fetch;
 }
 
-/** Without a candidate, `result` says why; a `notable` one belongs into the log. */
+/** Without a candidate, `result` says why. A `notable` result is written to the log. */
 export type Checked =
   | { readonly candidate: UpdateCandidate }
   | { readonly candidate?: undefined; readonly result: string; readonly notable?: true };

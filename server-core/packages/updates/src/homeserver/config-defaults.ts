@@ -1,11 +1,11 @@
-/** Adds a release's new settings to the operator's file, so that they are seen there. Never changes one that is set. */
+/** Adds a release's new settings to the operator's file, so that he finds them there. Those that he has set stay. */
 import { chownSync, existsSync, readFileSync, statSync } from 'node:fs';
 import { errorMessage, isFields } from '@tarvesk/basics';
 import { writeFileAtomic } from '@tarvesk/platform';
 
 const readJson = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'));
 
-/** The file may hold tokens: whoever could read it before can afterwards, and nobody else. */
+/** Writes the file with its former owner and rights, since it may hold tokens. */
 function rewrite(path: string, settings: object): void {
   const { mode, uid, gid } = statSync(path);
   writeFileAtomic(path, `${JSON.stringify(settings, null, 2)}\n`, mode & 0o777);
@@ -14,11 +14,11 @@ function rewrite(path: string, settings: object): void {
   try {
     chownSync(path, uid, gid);
   } catch {
-    // Only root can give a file away. The settings are in it, and this server can read them.
+    // Only root can change a file's owner. This server has written the file and can read it.
   }
 }
 
-/** Returns the names of the added settings. Never fails: the code has the same defaults. */
+/** Returns the names of the added settings. Never fails, since the code has the same defaults. */
 export function mergeConfigDefaults(
   livePath: string | undefined,
   defaultsPath: string,

@@ -7,7 +7,7 @@ const { mirrors, formerMirror } = BUILD_SETTINGS;
 
 export const DEFAULT_FEEDS: readonly string[] = feedsOf(MANIFEST);
 
-/** Earlier releases wrote these into settings files as their defaults; they don't stand for a choice. */
+/** Earlier releases wrote these mirrors into settings files as defaults. No operator has chosen them. */
 const OLD_DEFAULT_FEEDS: readonly (readonly string[])[] = [
   [mirrors.world, formerMirror].map((base) => `${base}/download/${MANIFEST}`),
   [mirrors.world, mirrors.ru].map((base) => `${base}/update/api/${MANIFEST}`),

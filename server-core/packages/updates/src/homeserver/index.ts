@@ -56,7 +56,7 @@ export interface HomeserverUpdateOptions {
 
 const folderOf = (app: string): string => join(app, '.updates');
 
-/** Keeps a new release once the server has run for a minute and answers; for every start, also with updates off. */
+/** Keeps a new release once the server has run for a minute and answers. To be called at every start, also with updates off. */
 export const bootOk = (options: {
   app: string;
   answers: () => Promise<boolean>;
@@ -145,7 +145,7 @@ export function startAutoUpdate({
     try {
       await beforeExit();
     } catch {
-      // The new release is in place: the restart has to come in any case.
+      // The new release is in place, so the restart has to come although something failed to close.
     }
     setTimeout(() => exit(HOMESERVER.exitCode), EXIT_AFTER_MS);
   }
@@ -179,7 +179,7 @@ export function startAutoUpdate({
   }
 
   async function tick(): Promise<void> {
-    // The pass or check that is running arms the next one.
+    // The check that is running sets the timer for the next one.
     if (state.busy) return;
     state.busy = true;
     await installThenArm(await check());

@@ -1,4 +1,4 @@
-/** Prepares a release beside the running one. Whatever fails here leaves the running one untouched. */
+/** Prepares a release beside the running one, which stays untouched if that fails. */
 import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -64,14 +64,14 @@ export async function stage(
     const ownVersion = versionIn(root) || version;
     if (ownVersion !== version) log(`внимание: VERSION в архиве ${ownVersion} ≠ ${version} в манифесте`);
     mergeConfigDefaults(process.env.TARVESK_CONFIG, join(root, 'packages/server/config.defaults.json'), log);
-    // The mirrors offer the release as `version`. When it runs, it calls itself `ownVersion`.
+    // The manifest says `version`, and the release's own file `ownVersion`. They should be the same.
     return { root, version, ownVersion };
   } finally {
     await rm(archive, { force: true });
   }
 }
 
-/** The operator's own names, and the guard that outlives every release. */
+/** Names that no release replaces: the operator's folders, and `start.mjs`, which can bring a former release back. */
 const NEVER_TOUCH = ['.updates', 'data', 'storage', 'node_modules_keep', 'start.mjs'];
 const OPERATORS = /\.(config\.json|sqlite|db|json\.bak)$/;
 

@@ -30,7 +30,7 @@ export interface NodeUpdateOptions {
   readonly exit?: (code: number) => void;
 }
 
-/** The folder of the release that a script belongs to; null for a checkout, which is never updated. */
+/** The folder of the release to which a script belongs. Null for a checkout of the repository, which is never updated. */
 export function appDirOf({ bundle }: Pick<NodeProfile, 'bundle'>, entryPath: string): string | null {
   const app = dirname(dirname(dirname(dirname(entryPath))));
   try {
@@ -90,7 +90,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
     return false;
   }
 
-  /** Runs a cycle now, or joins the one that is running: two must not use the update folder at once. */
+  /** Checks for a release now. A check that is running is shared, since two must not use the update folder at once. */
   function checkNow(): Promise<void> {
     running ??= cycle().then((ending) => {
       running = undefined;

@@ -28,7 +28,7 @@ const run = promisify(execFile);
 const DOWNLOAD_MS = 300_000;
 const PARSE_MS = 60_000;
 const EXIT_AFTER_MS = 400;
-/** A release brings these; all else in the folder is the operator's. */
+/** Files and folders that a release brings. All others in its folder are the operator's. */
 const ENTRIES = ['packages', 'package.json', 'VERSION', 'install.sh'];
 
 export interface NodeInstallation {
@@ -53,7 +53,7 @@ export function appWritable({ probe }: NodeProfile, app: string): boolean {
   }
 }
 
-/** The update folder from which names can be renamed into the release: the data may lie on another disk. */
+/** Chooses an update folder on the release's own disk, since files can't be renamed from one disk to another. */
 async function updateFolder({ folders, probe }: NodeProfile, app: string): Promise<string> {
   const [usual = '', beside = usual] = folders(app);
   const [source, target] = [join(usual, probe), join(app, probe)];
@@ -70,7 +70,7 @@ async function updateFolder({ folders, probe }: NodeProfile, app: string): Promi
   }
 }
 
-/** Whether a name of the old release has room in the new one, where a file may have become a folder. */
+/** Whether a file of the old release can be copied into the new one, and replaces nothing there. */
 function isMissing(old: string, name: string): boolean {
   const present = lstatSync(name, { throwIfNoEntry: false });
   return !present || (present.isDirectory() && lstatSync(old).isDirectory());
@@ -84,7 +84,7 @@ async function prepare(profile: NodeProfile, app: string, root: string): Promise
   await run(process.execPath, ['--check', entry], { timeout: PARSE_MS }).catch((error: unknown) => {
     throw new Error(`${profile.entry}: проверка синтаксиса не прошла (${errorMessage(error)}) — отбой`);
   });
-  // Files that only the present release has stay, as if the new one were copied over it.
+  // Files that only the old release has are kept.
   const packages = join(app, 'packages');
   if (statSync(packages, { throwIfNoEntry: false })?.isDirectory())
     await cp(packages, join(root, 'packages'), { recursive: true, filter: isMissing });

@@ -1,4 +1,4 @@
-/** Runs before anything of a release is loaded: completes the way back from one that was half installed or doesn't stay up. */
+/** Runs before a release is loaded, and brings the former one back if this one is half installed or doesn't stay up. */
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Profile } from '../profiles.ts';
@@ -14,7 +14,7 @@ export interface GuardOptions {
   readonly log: (line: string) => void;
 }
 
-/** `trial` is the record with this start counted, in `folder`; after a rollback the process has to end. */
+/** `trial`: the record of a release on trial, with this start counted. After 'rollback' the process has to end. */
 export type GuardAnswer =
   { readonly trial: Partial<Pending>; readonly folder: string } | { readonly trial?: undefined } | 'rollback';
 
@@ -29,7 +29,7 @@ export function versionIn(folder: string): string | undefined {
 const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 const namesIn = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : []);
 
-/** Called at each start and before each installation: that would throw away the old files which wait here to be put back. */
+/** Undoes an installation that was interrupted. The next one would otherwise delete the old files that wait here. */
 export function undoHalfInstalled(app: string, folder: string): void {
   if (!existsSync(join(folder, JOURNAL))) return;
   const { root = 'stage', entries = [], added = [] } = readRecord<Pending>(folder, JOURNAL) ?? {};
@@ -57,10 +57,10 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
   const file = join(folder, PENDING);
   const record = readRecord<Pending>(folder, PENDING);
   const running = versionIn(app);
-  // Somebody has installed another release by hand, which has nothing to prove.
+  // Another release was installed by hand, and isn't on trial.
   const foreign = running !== undefined && record?.version !== running;
   const prev = join(folder, 'prev');
-  // While a rollback is under way, `VERSION` may already be the old one.
+  // The return to the old release may have been interrupted. `VERSION` may then be the old one already.
   const returning = record !== undefined && existsSync(join(folder, `failed-${record.version}`));
   if (!record || (foreign && !returning)) {
     rmSync(file, { force: true });

@@ -1,6 +1,6 @@
 /**
- * `node start.mjs packages/…/ENTRY.js`: starts a program of this release. It lies beside `packages` as one file, which no
- * update replaces, so that it can bring a release back whose own first line doesn't load.
+ * `node start.mjs packages/…/ENTRY.js`: starts a program of this release. It is one file, which no update replaces, so it
+ * can bring the former release back even when the new one doesn't load.
  */
 import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
@@ -14,13 +14,13 @@ const EXIT_AFTER_MS = 200;
 const OLDEST_NODE = 24;
 
 const app = dirname(fileURLToPath(import.meta.url));
-/** By the end of the path: its beginning may be a symbolic link, and after a torn update there may be no such file. */
+/** Knows a program by the end of its path. The beginning may be a symbolic link, and half an update may lack the file. */
 const programOf = (script: string) =>
   PROFILES.find(({ entry }) => dirname(resolve(script)).endsWith(join(sep, dirname(entry))));
 const isThisFile = (script: string) =>
   existsSync(script) && realpathSync(script) === fileURLToPath(import.meta.url);
 
-/** The command line names the program after this file, or the program itself was started and runs this file first. */
+/** The program that was started: named on the command line after this file, or itself, when it runs this file first. */
 function findProgram() {
   const [, started = '', named = ''] = process.argv;
   if (!isThisFile(started)) return { profile: programOf(started) };
@@ -51,7 +51,7 @@ function start(): Promise<void> {
     }
     if (answer.trial) Object.assign(globalThis, { [TRIAL]: watchTrial(answer) });
   }
-  // Not waited for here: the program waits for this module.
+  // Not awaited, since the program itself waits for this module.
   if (entry) void import(pathToFileURL(entry).href);
   else if (!profile) throw new Error('в этой папке нет программы');
   return Promise.resolve();

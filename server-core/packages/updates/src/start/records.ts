@@ -8,16 +8,16 @@ import { writeFileAtomic } from '@tarvesk/platform/atomic-file';
 
 /** An installed release that has yet to prove itself. */
 export interface Pending {
-  /** From the release's file `VERSION`, by which it knows itself when it runs. */
+  /** The version in the release's own file `VERSION`. */
   readonly version: string;
   /** The version under which the mirrors offer it. */
   readonly manifest: string;
   readonly from: string;
-  /** The names that were exchanged, at the top of the release's folder. */
+  /** The files and folders that were exchanged, at the top of the release's folder. */
   readonly entries: readonly string[];
   /** The `entries` that the former release didn't have. */
   readonly added: readonly string[];
-  /** The prepared release, as a path inside the update folder. An exchange that is undone puts its files back there. */
+  /** The folder of the prepared release, inside the update folder. If the exchange is undone, its files return there. */
   readonly root: string;
   readonly at: number;
   readonly attempts?: number;
@@ -32,15 +32,15 @@ export interface Refused {
   readonly until: number;
 }
 
-/** Under `manifest` the mirrors offer what runs as `version`. */
+/** The installed release: `manifest` is its version on the mirrors, `version` that in its own file. */
 export interface Installed {
   readonly manifest: string;
   readonly version: string;
 }
 
-/** While it is there, an exchange is under way: whoever finds it at a start undoes it. */
+/** Exists while a release is being exchanged. A start that finds it undoes the exchange. */
 export const JOURNAL = 'swap.json';
-/** Renaming the journal to this name is what completes an exchange: it needs no room on the disk. */
+/** The journal gets this name when the exchange is complete. Renaming works on a full disk too. */
 export const PENDING = 'pending.json';
 export const REFUSED = 'refused.json';
 export const INSTALLED = 'installed.json';
@@ -49,7 +49,7 @@ export function writeJson(file: string, value: object): void {
   writeFileAtomic(file, `${JSON.stringify(value, null, 2)}\n`, 0o644);
 }
 
-/** Undefined for a missing file and for whatever is no object. */
+/** Reads a record. Undefined for a missing file, or one that holds no JSON object. */
 export function readRecord<T extends object>(folder: string, name: string): Partial<T> | undefined {
   try {
     const value: unknown = JSON.parse(readFileSync(join(folder, name), 'utf8'));

@@ -5,15 +5,15 @@ import { PENDING, type Pending, readRecord, writeJson } from './records.ts';
 const LIMIT_MS = 5 * 60_000;
 const TICK_MS = 1000;
 
-/** By this name a release finds its trial: it may be newer or older than the guard, and they share no module. */
+/** By this global name a release finds its trial. It can't import it, since `start.mjs` may be older than the release. */
 export const TRIAL = Symbol.for('tarvesk.trial');
 
 export interface Trial {
-  /** The time of the installation, by which the record on the disk is known. */
+  /** The time of the installation. It tells which record on the disk belongs to this trial. */
   readonly at: number | undefined;
   /** The release works. */
   passed(): void;
-  /** Only in an earlier `start.mjs`, which counts the time of long work. */
+  /** Stops and continues the count of time. Only an older `start.mjs` has this. */
   pause?(on: boolean): void;
 }
 
@@ -30,7 +30,7 @@ export function watchTrial(
       const record = readRecord<Pending>(folder, PENDING);
       if (record) writeJson(join(folder, PENDING), { ...record, hung: true });
     } catch {
-      // On a full disk the starts are counted, as far as they can be.
+      // The disk is full. Then only the number of starts decides.
     }
     process.exit(1);
   }, TICK_MS).unref();
