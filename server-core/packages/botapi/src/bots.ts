@@ -9,7 +9,7 @@ import { type RunningBot, runBot } from './running-bot.ts';
 import type { Bot, BotStore, NewBot } from './store.ts';
 
 const LOGIN = /^[a-z0-9_]{3,32}$/;
-/** Bots that connect at the same time after a start. All at once would hold up the homeserver's users. */
+/** So many bots connect at the same time after a start. All at once would hold up the homeserver's users. */
 const CONNECTING = 8;
 
 /** The creator of bots that were made over the admin routes. */
@@ -21,7 +21,7 @@ export interface BotsNeeds {
   readonly store: BotStore;
   readonly polls: Polls;
   readonly domain: string;
-  /** Found from the domain when absent. */
+  /** The homeserver's address. Null: it is found from the domain. */
   readonly baseUrl: string | null;
   readonly inviteCode: string | null;
   /** User ids that no bot may take. */
@@ -44,7 +44,7 @@ export type FatherEar = (event: ClientEvent, father: RunningBot) => void;
 export function createBots(needs: BotsNeeds) {
   const { store, polls, domain, inviteCode, now, log } = needs;
   const running = new Map<number, RunningBot>();
-  /** Accounts that are being made now. */
+  /** User ids of bots whose accounts are being made now. */
   const underway = new Set<string>();
   let hearFather: FatherEar = () => {};
   const userIdOf = (login: string) => `${login}:${domain}`;
@@ -72,7 +72,7 @@ export function createBots(needs: BotsNeeds) {
     return started;
   }
 
-  /** Goes on where a crash has ended an earlier try: the account may be there, with a password that only we know. */
+  /** Registers a bot's account, or completes a registration that a crash has interrupted. The name would be taken otherwise. */
   async function openAccount(userId: string, login: string, wish: Partial<Wish>): Promise<TarveskClient> {
     const creator = wish.creator ?? null;
     const baseUrl = await address();
@@ -119,7 +119,7 @@ export function createBots(needs: BotsNeeds) {
     const state = store.state(bot.id);
     if (!state) return undefined;
     try {
-      // The homeserver may have moved since the bot was made, also to an address without TLS: its operator says so.
+      // The operator's present address counts: the homeserver may have moved since the bot was made.
       const moved = needs.baseUrl && { baseUrl: needs.baseUrl, tlsBase: '' };
       const client = TarveskClient.fromState({ ...JSON.parse(state), ...moved });
       client.deviceId ||= `bot-${randomHex(4)}`;
@@ -181,14 +181,14 @@ export function createBots(needs: BotsNeeds) {
       const restored = [...store.bots('father'), ...store.bots('bot')].flatMap((bot) => restore(bot) ?? []);
       void inParallel(restored, CONNECTING, async (bot) => {
         await bot.connect();
-        // The publication right after the bot was made may have failed.
+        // Publishes the bot's keys again: the first time, when the bot was made, it may have failed.
         await bot.client.publishDevice().catch(() => {});
       }).catch((error) => log(`⚠ ${errorMessage(error)}`));
     },
 
     /** Makes the father bot when there is none. */
     async openFather({ login, name }: Pick<NewBot, 'login' | 'name'>) {
-      // After a change of domain people look for it there, and strangers must not be it.
+      // After a change of domain a father bot is made there too: people look for it, and a stranger could take its name.
       if (store.botOf(userIdOf(login))) return;
       try {
         const father = await make(login, name, 'father', {});
@@ -198,7 +198,7 @@ export function createBots(needs: BotsNeeds) {
       }
     },
 
-    /** Takes nothing new. What programs are sending still ends well. */
+    /** Disconnects all bots. Messages that their programs are sending still go out. */
     disconnect() {
       for (const id of running.keys()) disconnect(id);
     },

@@ -18,7 +18,7 @@ export interface BotMessage {
   readonly date: number;
   readonly text?: string;
   readonly document?: BotFile;
-  /** Nothing proves who has written it. */
+  /** The message has no valid signature, so nothing proves who has written it. */
   readonly unsigned?: true;
 }
 
@@ -54,7 +54,7 @@ function contentOf(event: ClientEvent): Content | null {
   }
 }
 
-/** Null for whatever is no message of somebody else. */
+/** Makes the message for the bot's program. Null for events that are no message of another user. */
 export function botMessage(event: ClientEvent, botId: string, now: number): BotMessage | null {
   const { from, roomId, msgId, sec } = event;
   if (event.error || !from || from === botId || event._self) return null;

@@ -4,7 +4,7 @@ import { EventEmitter, once } from 'node:events';
 export type Polls = ReturnType<typeof createPolls>;
 
 export function createPolls() {
-  // An error ends whatever waits; with nobody waiting it would be thrown.
+  // The event 'error' ends all waits. Node.js throws it when nobody listens, so there is always a listener.
   const updates = new EventEmitter().setMaxListeners(0).on('error', () => {});
   let ended = false;
   return {
@@ -14,7 +14,7 @@ export function createPolls() {
       const signal = AbortSignal.any([gone, AbortSignal.timeout(Math.ceil(ms))]);
       if (!ended) await once(updates, `${botId}`, { signal }).catch(() => {});
     },
-    /** Answers all of them now, and whoever comes later at once. */
+    /** Ends all waits now, and later ones at once. */
     end() {
       ended = true;
       updates.emit('error');

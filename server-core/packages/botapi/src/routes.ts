@@ -20,7 +20,7 @@ const WRONG_TOKEN = failure(401, 'неверный токен бота');
 const OVER = failure(401, 'вход бота закончился: его аккаунт удалён или серверу неизвестен');
 const success = (result: unknown): Reply => new Reply(200, { ok: true, result });
 
-/** Nothing and what is no JSON count as no parameters. */
+/** Reads the parameters in a request's body. An empty body, or one that is no JSON, has none. */
 async function fieldsOf(request: ServiceRequest): Promise<Fields> {
   try {
     return await request.body(BODY_LIMIT);
@@ -83,9 +83,9 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     const chatId = String(fields.chat_id ?? '').trim();
     const text = String(fields.text ?? '');
     if (!chatId || !text) return failure(400, 'нужны chat_id и text');
-    // Behind a proxy all programs have one address, and a busy one would hold up the others.
+    // Bots take turns by their creators. Behind a proxy all programs have one address, and a busy one would hold up the others.
     await turnOf([creator ?? '', `${id}`]);
-    // A program that has given up asks again: the text would go out twice.
+    // The program has given up and will ask again: the text would go out twice.
     if (res.closed) return failure(400, 'запрос оборван');
     const bot = bots.running.get(id);
     if (!bot) return failure(503, 'клиент бота не в сети (перезапустите botapi)');

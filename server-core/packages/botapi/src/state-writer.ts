@@ -1,7 +1,7 @@
 /** Writes a bot's keys and sessions. They grow with everybody who ever wrote to it, so writes keep their distance. */
 import { errorMessage } from '@tarvesk/basics';
 
-/** A write may take up at most about a tenth of the time. */
+/** After each write there is a pause, ten times as long as the write took. */
 const REST = 10;
 const PAUSE_MS = 300;
 const LATEST_MS = 2000;

@@ -34,7 +34,7 @@ export interface SentText {
   readonly at: number;
 }
 
-/** Messages that each bot remembers: after a crash its homeserver may bring so many once more. */
+/** So many messages are remembered for each bot: after a crash the homeserver may send them once more. */
 const KNOWN_MESSAGES = 10_000;
 /** Old known messages are dropped once in so many: looking for them takes longer than storing a new one. */
 const TRIM_EVERY = 100;
@@ -67,7 +67,7 @@ const TABLES = `
   );
 `;
 
-/** Added since the first version of the table. */
+/** Columns that older files lack. */
 const LATER_COLUMNS = {
   kind: "TEXT NOT NULL DEFAULT 'bot'",
   creator: 'TEXT',
@@ -88,7 +88,7 @@ function upgrade(database: Database): void {
   );
   for (const [name, type] of Object.entries(LATER_COLUMNS))
     if (!present.has(name)) database.db.exec(`ALTER TABLE bots ADD COLUMN ${name} ${type}`);
-  // Programs ask for what follows the last number that they know, also after a restore.
+  // Programs ask for updates after the last number that they know. After a restore new ones must lie above that.
   database.db.exec(`
     UPDATE bots SET password = '' WHERE password <> '';
     UPDATE bots SET lastUpdate = max(lastUpdate, unixepoch(),
@@ -127,7 +127,7 @@ export function openBotStore(path: string) {
     bot: (id: number) => asBot(select('id = ?').get(id)),
     botOf: (userId: string) => asBot(select('userId = ?').get(userId)),
 
-    /** For a bot whose account has just been registered. */
+    /** Saves a bot whose account has just been registered. */
     addBot: ({ login, userId, name, kind, creator }: NewBot, state: string, now: number): Bot =>
       database.transaction(() => {
         const placeholder = `${kind === 'father' ? 'father' : 't'}-${randomHex(12)}`;
@@ -156,7 +156,7 @@ export function openBotStore(path: string) {
       database.get`SELECT state FROM bots WHERE id = ${id}`?.state as string | null | undefined,
     saveState: (id: number, state: string) => database.run`UPDATE bots SET state = ${state} WHERE id = ${id}`,
 
-    /** Kept for each creator: of two users who want the same name, neither ends the other's try. */
+    /** A registration that was interrupted. Each creator has his own, so that two users can try the same name. */
     making(userId: string, creator: string | null): Making | null {
       const row = database.get`SELECT password, state FROM makings
         WHERE userId = ${userId} AND creator = ${creator ?? ''}`;
@@ -168,7 +168,7 @@ export function openBotStore(path: string) {
     dropMaking: (userId: string, creator: string | null) =>
       database.run`DELETE FROM makings WHERE userId = ${userId} AND creator = ${creator ?? ''}`,
 
-    /** False when the bot has this message already: homeservers repeat messages that were not confirmed. */
+    /** Saves an update. False for a message that the bot has already: homeservers repeat those that weren't confirmed. */
     addUpdate: (botId: number, message: BotMessage): boolean =>
       database.transaction(() => {
         const key = JSON.stringify([message.from.id, message.chat.id, message.message_id]);
@@ -185,7 +185,7 @@ export function openBotStore(path: string) {
             WHERE botId = ${botId} ORDER BY n DESC LIMIT 1 OFFSET ${KNOWN_MESSAGES} + 0)`;
         return true;
       }),
-    /** The next ones, as many as fit into an answer. */
+    /** The next updates, as many as fit into an answer. */
     updates(botId: number, offset: number, limit: number): BotUpdate[] {
       const rows = database
         .prepare('SELECT payload FROM updates WHERE botId = ? AND updateId >= ? ORDER BY updateId LIMIT ?')
@@ -214,7 +214,7 @@ export function openBotStore(path: string) {
     sent: (botId: number, msgId: string) =>
       database.get`SELECT msgId, chatId, text, at FROM sent
         WHERE botId = ${botId} AND msgId = ${msgId}` as unknown as SentText | undefined,
-    /** Only the ids, since all texts together may be larger than the memory. */
+    /** The ids of the latest texts to a chat. All the texts together may be larger than the memory. */
     lastSentTo: (botId: number, chatId: string, limit: number): string[] =>
       database.all`SELECT msgId FROM sent WHERE botId = ${botId} AND chatId = ${chatId}
         ORDER BY n DESC LIMIT ${limit} + 0`

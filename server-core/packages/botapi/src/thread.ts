@@ -5,6 +5,6 @@ import type { BotApiOptions } from './index.ts';
 export const startBotThread = (options: BotApiOptions): Worker =>
   new Worker(new URL('worker.ts', import.meta.url), {
     workerData: options,
-    // The bots' clients leave much short-lived data behind. In a larger space it would stay for longer.
+    // The bots' clients leave much short-lived data behind. With a larger limit it would fill the memory for longer.
     resourceLimits: { maxYoungGenerationSizeMb: 4 },
   });

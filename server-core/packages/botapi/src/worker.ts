@@ -9,10 +9,10 @@ process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${error
 let service: Awaited<ReturnType<typeof startBotApi>> | undefined;
 parentPort?.on('message', (message) => {
   if (message === 'ping') return tell({ isAlive: true });
-  // A service that is still starting may wait for the homeserver, which is ending too and answers no more.
+  // Ends at once while the service is still starting: it may wait for the homeserver, which is ending and answers no more.
   if (!service) process.exit();
   service.closeAll();
-  // Ends what clients still wait for, such as a device list that never comes.
+  // Ends the thread even if a client still waits, such as for a device list that never comes.
   void service.closed.then(() => process.exit());
 });
 try {

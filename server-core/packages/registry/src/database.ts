@@ -16,7 +16,7 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS gi_size ON groups (members DESC, updatedAt DESC);
 `;
 
-/** As it is looked for: most people type е for ё. */
+/** Makes texts comparable for the search. Most people type е for ё. */
 export const searchable = (text: string): string => text.toLowerCase().replaceAll('ё', 'е');
 
 export function openRegistryDatabase(path: string): Database {

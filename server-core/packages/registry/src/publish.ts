@@ -6,9 +6,9 @@ import { searchable } from './database.ts';
 import type { createKeyCheck } from './domain-keys.ts';
 
 const TTL_MS = 7 * DAY_MS;
-/** Groups of one domain. */
+/** So many groups can a domain have in the registry. */
 const MOST_GROUPS = 200;
-/** A homeserver may name any number of members. One that is too large for the database would end every search that finds it. */
+/** A homeserver may claim any number of members. One too large for the database would end every search that finds it. */
 const MAX_MEMBERS = 10_000_000;
 
 interface PublishNeeds {
@@ -26,7 +26,7 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
 
   function list(record: VerifiedGroupRecord, updatedAt: number): void {
     assertRoom(record);
-    // An honest homeserver has cut its texts already.
+    // Cuts long texts, as an honest homeserver has done already.
     const { name, description, members, type } = groupRecordFields(record);
     database.run`INSERT INTO groups
         (roomId, domain, name, description, nameLower, descLower, members, type, updatedAt, expiresAt)

@@ -4,7 +4,7 @@ import type { Bots } from '../bots.ts';
 import type { Bot, BotStore } from '../store.ts';
 import * as say from './texts.ts';
 
-/** Strangers can begin conversations; the oldest goes. */
+/** Conversations that are remembered at most. Anybody can begin one, and then the oldest is forgotten. */
 const CONVERSATIONS = 1000;
 
 type Step = { readonly step: 'name' } | { readonly step: 'login'; readonly name: string };

@@ -57,7 +57,7 @@ function packBots(snapshot: string, copy: string): void {
   }
 }
 
-/** Whether the copy had any. */
+/** Takes the bots out of a copy of the database. False if it has none. */
 function takeBots(snapshot: string, bots: string): boolean {
   const database = openSqlite(snapshot, { readOnly: true });
   try {
@@ -70,7 +70,7 @@ function takeBots(snapshot: string, bots: string): boolean {
     } finally {
       closeSync(file);
     }
-    // The log of the lost file would be taken for this one's, and damage it.
+    // SQLite would take the lost file's log for this one's, and damage it.
     rmSync(`${bots}-wal`, { force: true });
     renameSync(`${bots}.restored`, bots);
     return true;
@@ -90,7 +90,7 @@ export function unpackBots(restored: string, bots: string): void {
   }
 }
 
-/** Made anew, the father bot would find its name taken, and nobody could make bots any more. */
+/** Brings lost bots back from the latest snapshot. Otherwise their names would stay taken, and their programs silent. */
 export function bringBackBots(backups: string, bots: string, log: (line: string) => void): void {
   if (existsSync(bots) || !existsSync(backups)) return;
   const snapshots = readdirSync(backups).filter((name) => /^store-\d+\.db$/.test(name));

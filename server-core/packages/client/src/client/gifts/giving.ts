@@ -18,7 +18,7 @@ export function giving(c: Client): Pick<GiftMembers, 'sendGift'> {
       await c.sync.copySent(to, inner);
       return msgId;
     } catch {
-      // The purchase stands: a failure here would have the user pay again.
+      // The gift is bought. If an error were thrown, the user would buy it again.
       return null;
     }
   }

@@ -19,7 +19,7 @@ export function giftLists(c: Client) {
       try {
         return listOf((await order('/api/gifts/sent')).gifts);
       } catch (error) {
-        // An older service.
+        // An older wallet service doesn't know the question.
         if (/404|не найден|not found/i.test(errorMessage(error))) return [];
         throw error;
       }

@@ -20,7 +20,7 @@ async function readGift(response: Response): Promise<GiftFile> {
 }
 
 export function giftMedia(c: Client): Pick<GiftMembers, 'giftMedia'> {
-  /** The least recently used first. Downloads under way are there too, so that all who ask share one. */
+  /** The least recently used animation goes first. Downloads under way are kept too, so that all who ask share one. */
   const kept = new BoundedMap<string, Promise<GiftFile>>({ max: MAX_KEPT });
 
   function fetchGift(h: string): Promise<GiftFile> {

@@ -9,7 +9,7 @@ export interface GiftSent {
   readonly ok: true;
   readonly balance: number;
   readonly gift: Fields;
-  /** Null: the gift is the recipient's, but the chat does not tell of it. */
+  /** Null: the recipient has the gift, but the message about it was not sent. */
   readonly msgId: string | null;
 }
 
@@ -22,7 +22,7 @@ export interface GiftMembers {
   giftsOf(userId: string): Promise<unknown[]>;
   myGifts(): Promise<Fields>;
   giftsSent(): Promise<unknown[]>;
-  /** Gives a part of the price back. */
+  /** Turns a gift back into a part of its price. */
   convertGift(id: number): Promise<Fields>;
   hideGift(id: number, hidden: boolean): Promise<Fields>;
 }

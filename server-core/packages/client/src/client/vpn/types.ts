@@ -11,15 +11,15 @@ export interface VpnMembers {
     options?: { fallback?: boolean; relayCountry?: string; lang?: string },
   ): Promise<Fields>;
   vpnRate(stars: number, country?: string): Promise<Fields>;
-  /** Traffic leaves through a home address. */
+  /** Switches whether the user's traffic leaves the VPN through a home address. */
   vpnResMode(on: boolean): Promise<Fields>;
-  /** For the host's native service, which signs orders by itself. The seed is a private key: keep it protected, never log it. */
+  /** The host app's own VPN service signs orders with these. The seed is a private key: keep it protected, never log it. */
   vpnCreds(): { bankUrl: string; userId: string; tovelSeed: string };
 
   /** Never raises; `disabled` tells an exit to stop serving. */
   vpnExitAnnounce(body: Fields): Promise<Fields>;
   vpnExitUsage(exitId: unknown, items: readonly { userId: string; bytes: number }[]): Promise<Fields>;
-  /** Mbit/s. */
+  /** Measures the line of this device's exit, in Mbit/s. */
   vpnExitSpeedTest(mb?: number): Promise<{ down: number; up: number }>;
 
   vpncPairInfo(code: unknown): Promise<Fields>;

@@ -15,7 +15,7 @@ export function bankKey(c: Client) {
 
     bank: {
       key() {
-        // The service keeps the first key it sees, so keys that stand in for the account's must never get there.
+        // The wallet service keeps the first key that it gets. So a device without the account's keys must not send one.
         assertOwnKeys(c);
         if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
         const priv = walletKey(c.identity.identityKey.priv);

@@ -8,7 +8,7 @@ import type { WalletMembers } from './types.ts';
 
 const MAX_DETAILS = 500;
 
-/** The service checks the node's signature; this only keeps obvious mistakes from it. */
+/** Reads a node's claim code and refuses obvious mistakes. The wallet service checks the node's signature. */
 function readClaimCode(code: unknown): Fields {
   const base64 = String(code ?? '')
     .trim()

@@ -18,10 +18,10 @@ export function bankOperations(c: Client) {
   return {
     order,
 
-    /** For whatever moves money. */
+    /** Sends an order that moves money. */
     pay: (path: string, fields: Fields): Promise<Fields> => order(path, fields, { isPayment: true }),
 
-    /** Raises also for a refusal. */
+    /** Reads without a signature. Throws also when the service refuses. */
     async read(path: string, query: Record<string, string | number> = {}): Promise<Fields> {
       const response = await c.bank.fetch(withQuery(path, query));
       const reply = await readReply(response);

@@ -7,10 +7,10 @@ import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './r
 import type { Bank, WalletMembers } from './types.ts';
 
 export function bankRegistration(c: Client) {
-  /** The identity whose key is on record: another one has another key. */
+  /** The identity whose wallet key is on record. After a change of identity the new key has to be registered. */
   let registered: unknown = null;
 
-  /** The service takes a new key under the one that it knows, which may be from before the account got its present keys. */
+  /** Signs with each of the account's keys in turn: the service takes a new key only if the one on record has signed. */
   async function put(body: string, [key, ...others]: readonly Uint8Array[]): Promise<Response> {
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body, key) };
     const response = await c.bank.fetch('/api/directory/register', { method: 'POST', headers, body });
@@ -48,7 +48,7 @@ export function bankRegistration(c: Client) {
         return { rec: bankCheckMark(rec, userId, ok, now), ran: true, ok };
       }
       const ok = Boolean(recordOf(rec, userId)?.registeredAt);
-      // The record doesn't tell which of the account's keys is registered.
+      // The account has changed its keys, and the record doesn't tell which of them is registered.
       if (c.formerKeys.length > 0) await c.bankRegister();
       else if (ok) registered = c.identity;
       return { rec: rec as BankCheckRecord, ran: false, ok };

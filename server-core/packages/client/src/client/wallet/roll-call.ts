@@ -8,10 +8,10 @@ export interface BankCheckRecord {
   userId: string;
   /** 0: not registered. */
   registeredAt: number;
-  /** Survives later failures. */
+  /** Time of the first success. Later failures don't change it. */
   firstAt: number;
   lastTry: number;
-  /** Since the last success. */
+  /** Failures since the last success. */
   fails: number;
 }
 
