@@ -16,7 +16,7 @@ const TEXTS = 7;
 const MISSED = 1000;
 const PASSWORD = 'correct horse battery staple';
 const KILOBYTE = 1000;
-/** After so long a client asks for a peer's devices again. */
+/** The pause after which a client asks for a peer's devices again. */
 const PAUSE_MS = 5100;
 
 /** Bytes on the line: a sealed text with its request, a text in a compressed list, and the data of an account. */

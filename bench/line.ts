@@ -22,7 +22,7 @@ export interface Line {
 
 const PACKET = 1360;
 const AROUND = 40;
-/** So many bytes the sender's system takes before it makes him wait. */
+/** Bytes that the sender's system takes before it makes him wait. */
 const SENDING = 64 * 1024;
 
 interface Flow {

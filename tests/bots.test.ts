@@ -85,7 +85,7 @@ async function world(t: TestContext, settings = {}) {
   return { server, person, api: await botApi(t, server.base) };
 }
 
-/** In this process, for what only its options, its log or its database shows. */
+/** Starts the bot API in this process, for tests that look at its log or its database. */
 async function apiHere(
   t: TestContext,
   { domain, base }: { domain: string; base: string },
@@ -173,7 +173,7 @@ test('a bot made in a chat talks with people and groups', async (t) => {
     ],
   );
 
-  // A restored copy of the bots knows none of the numbers given out since.
+  // Numbers go on from the present time after each start: a restored copy doesn't know the latest ones.
   assert.ok(Number(later[0]?.update_id) > 1_000_000);
   const listening = bot.call(`getUpdates?offset=${Number(later.at(-1)?.update_id) + 1}&timeout=30`);
   assert.match(await ask('/revoke weather_bot'), /^Новый токен @weather_bot/);
@@ -300,7 +300,7 @@ test('what a room of another homeserver wrote while the service was away comes w
   await eventually(texts, (all) => all.includes('one'));
   await api.end('SIGKILL');
   await post('two');
-  // Here it hears of the invitation only afterwards, too.
+  // The bot learns only after its start that it was invited to this group.
   const later = await ann.client.createGroup('Later', { gk: true });
   await post('before the bot', later);
   await ann.client.invite(later.id, String(botId));
@@ -379,7 +379,7 @@ test('only the administrator and holders of a token are answered', async (t) => 
   const refused = async (login: string) => (await api.admin('createBot', { login })).body.description;
   assert.equal(await refused('a b'), 'регистрация бота: login: 3–32 символа [a-z0-9_]');
   assert.equal(await refused('ONE'), 'регистрация бота: такой бот уже есть');
-  // Both would answer everything, with keys that drift apart.
+  // Two services with the same bots would both answer, and spoil each other's keys.
   const second = startBotApi({ port: 0, dbPath: api.file, adminToken: 'secret', domain: DOMAIN });
   await assert.rejects(second, { code: 'DATA_FOLDER_IN_USE' });
   assert.equal(statSync(api.file).mode & 0o777, 0o600);

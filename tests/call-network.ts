@@ -9,7 +9,7 @@ import type { TestContext } from 'node:test';
 import { listen } from './ports.ts';
 
 const LOCAL = '127.0.0.1';
-/** What a lost segment costs a stream: everything behind it waits for the repeat. */
+/** The delay of a stream by a lost segment: everything behind it waits for the repeat. */
 const REPEAT_MS = 200;
 
 export interface Weather {
@@ -17,7 +17,7 @@ export interface Weather {
   /** Datagrams overtake each other by up to this much. */
   jitterMs: number;
   loss: number;
-  /** Of datagrams; streams go on. */
+  /** Blocks datagrams alone. Streams go on. */
   udpUpBlocked: boolean;
   udpDownBlocked: boolean;
 }

@@ -17,7 +17,7 @@ test('a call finds its way through every change of the network', async (t) => {
   await bothHear(callers, performance.now());
   await areOn('udp');
 
-  // One copy of her voice is enough, and needs no relay, also while he is muted.
+  // Alice's voice goes over UDP alone, and not over the relay as well, also while Bob is muted.
   await eventually(async () => a.transportInfo().udpActive && b.transportInfo().udpActive, Boolean);
   assert.ok(a.conn);
   const relayed = t.mock.method(a.conn, 'sendFrame').mock;
@@ -43,7 +43,7 @@ test('a call finds its way through every change of the network', async (t) => {
   );
   alice.network.weather.loss = 0;
 
-  // Her connections stay open and silent, also those by which she is to hang up.
+  // Alice changes networks. Her old connections stay open and silent, also that to her homeserver.
   const movedAt = performance.now();
   await alice.network.move();
   await areOn('relay');

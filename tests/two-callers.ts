@@ -32,7 +32,7 @@ interface Side {
   call?: Call;
 }
 
-/** What a host does with the other side's candidates; here they lead through the simulated network. */
+/** Passes the peer's UDP addresses on as a host app does, but through the simulated network. */
 const hooks = (side: Side, other: Side, isDirect: boolean) => ({
   udp: true,
   onMedia: side.talk.hear,

@@ -5,7 +5,7 @@ import { freePort } from './ports.ts';
 import { seededRandom } from './random.ts';
 import { type Fate, type Transfer, walletService } from './wallet-service.ts';
 
-/** `WALLET_TRANSFERS` sets how many are made. */
+/** The number of transfers, which `WALLET_TRANSFERS` can change. */
 const TRANSFERS = Number(process.env.WALLET_TRANSFERS) || 400;
 const PEOPLE = 8;
 const HOUR_MS = 3_600_000;

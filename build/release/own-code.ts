@@ -45,7 +45,7 @@ function copyCode(from: string, to: string): void {
     mkdirSync(dirname(target), { recursive: true });
     if (extname(source) === '.ts') {
       const script = target.replace(/ts$/, 'js');
-      // Both would become the same file, and one of them be lost.
+      // A `.ts` and a `.js` of the same name would become one file, and one of them be lost.
       if (existsSync(source.replace(/ts$/, 'js'))) throw new Error(`${source}: a .js of the same name`);
       writeFileSync(script, pointAtScripts(stripTypeScriptTypes(readFileSync(source, 'utf8'))));
     } else if (extname(source) === '.js') writeFileSync(target, pointAtScripts(readFileSync(source, 'utf8')));

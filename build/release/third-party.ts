@@ -17,7 +17,7 @@ export async function layThirdParty(entries: readonly string[], nodeModules: str
     metafile: true,
     platform: 'node',
     format: 'esm',
-    // With a condition named, the bundler finds the same files as Node.js. By itself it adds the condition "module".
+    // Without this the bundler adds the condition "module", and finds other files than Node.js.
     conditions: ['node-addons'],
     // Electron itself provides this module.
     external: ['electron'],

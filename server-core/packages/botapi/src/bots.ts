@@ -1,4 +1,4 @@
-/** All bots of the service: making their accounts, starting and ending them, and what waits for their programs. */
+/** Makes bots with their accounts, starts them and ends them. */
 import { AppError, errorMessage, inParallel } from '@tarvesk/basics';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -9,7 +9,7 @@ import { type RunningBot, runBot } from './running-bot.ts';
 import type { Bot, BotStore, NewBot } from './store.ts';
 
 const LOGIN = /^[a-z0-9_]{3,32}$/;
-/** So many bots connect at the same time after a start. All at once would hold up the homeserver's users. */
+/** The most bots that connect at the same time after a start. All at once would hold up the homeserver's users. */
 const CONNECTING = 8;
 
 /** The creator of bots that were made over the admin routes. */

@@ -14,7 +14,7 @@ export type { BotMessage, BotUpdate } from './messages.ts';
 export interface BotApiOptions {
   /** 0 is any free port. */
   readonly port?: number;
-  /** Tokens travel in the clear: beyond this machine only behind a proxy with TLS. */
+  /** The address to listen on. Tokens travel in the clear, so programs on other machines need a proxy with TLS. */
   readonly host?: string;
   readonly dbPath: string;
   readonly adminToken: string | undefined;
@@ -23,7 +23,7 @@ export interface BotApiOptions {
   readonly inviteCode?: string | null;
   /** User ids that no bot may take, such as those of the administrators. */
   readonly reserved?: readonly string[];
-  /** Where the father bot sends people who want to know more. */
+  /** The address of a guide, which the father bot names. */
   readonly docsUrl?: string | undefined;
   readonly now?: () => number;
   readonly log?: (line: string) => void;

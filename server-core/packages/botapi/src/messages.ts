@@ -12,7 +12,7 @@ interface BotFile {
 export interface BotMessage {
   readonly message_id: string;
   readonly from: { readonly id: string; readonly username: string; readonly is_bot: false };
-  /** The id of a section is part of it, so that a bot's answer goes there, and not to all members in the main chat. */
+  /** In a section, `id` ends with the section's id, so that a bot's answer goes there, and not to all members of the room. */
   readonly chat: { readonly id: string; readonly type: 'group' | 'private' };
   /** Seconds. */
   readonly date: number;

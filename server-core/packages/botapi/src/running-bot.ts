@@ -1,4 +1,4 @@
-/** One bot at work: its client, connected, with its state on disk before anything counts as done. */
+/** Runs one bot: connects its client, saves what it receives, and then confirms that to the homeserver. */
 import { errorMessage } from '@tarvesk/basics';
 import type { ClientEvent, TarveskClient } from '@tarvesk/client';
 import { newMessageId } from './messages.ts';
@@ -31,7 +31,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
     log: (line) => warn(`состояние не сохранено: ${line}`),
   });
 
-  /** A text is repeated for its recipient only, or for members of the room that it was written to. */
+  /** Repeats a text that a peer can't open. Only its recipient gets it, or members of the room to which it was written. */
   async function resend(peer: string, { msgId, chatId, text, at }: SentText): Promise<void> {
     if (chatId === peer) {
       await client.resendText(peer, msgId, text, undefined, { sts: at, redeliver: true });
@@ -52,7 +52,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
   const answer = (peer: string, msgIds?: readonly string[]): void =>
     void resendAll(peer, msgIds).catch((error) => warn(`повтор для ${peer}: ${errorMessage(error)}`));
 
-  /** Events that a full disk, for example, did not take yet. Until it does, nothing is confirmed to the homeserver. */
+  /** Events that could not be saved yet, as on a full disk. Until they are, nothing is confirmed to the homeserver. */
   const waiting: ClientEvent[] = [];
   function storeWaiting(): void {
     for (let [event] = waiting; event; [event] = waiting) {
@@ -61,7 +61,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
     }
   }
 
-  /** Never fails: `persistHook` stores the event again, and the client learns from that whether it is there. */
+  /** Saves an event. Never throws: the client then calls `persistHook`, which tries again and tells it of a failure. */
   function take(event: ClientEvent): void {
     waiting.push(event);
     try {
@@ -102,7 +102,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
       if (!isRoom(chatId) && !chatId.includes(':'))
         throw new Error('chat_id — это пользователь с доменом (alice:example.org) или id комнаты (!…)');
       const sent: SentText = { msgId: newMessageId(), chatId, text, at: now() };
-      // Before it goes out: a recipient who can't open the text asks for it once more.
+      // Saved before it goes out: a recipient's client that can't open the text asks for it once more.
       store.keepSent(bot.id, sent);
       try {
         const [roomId = '', sec] = chatId.split('/');
@@ -112,7 +112,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
         store.dropSent(bot.id, sent.msgId);
         throw error;
       }
-      // Not waited for: the state of a bot with thousands of users takes seconds to write.
+      // The answer doesn't wait for this: the state of a bot with thousands of users takes seconds to write.
       writer.soon();
       return sent;
     },

@@ -40,7 +40,7 @@ export function createStateWriter({ write, log }: WriterNeeds) {
 
   return {
     written,
-    /** For changes that nobody waits for: they are written together, within two seconds. */
+    /** Writes changes that nobody waits for, several together, within two seconds. */
     soon() {
       if (ended) return;
       const now = performance.now();

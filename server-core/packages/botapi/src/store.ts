@@ -34,9 +34,9 @@ export interface SentText {
   readonly at: number;
 }
 
-/** So many messages are remembered for each bot: after a crash the homeserver may send them once more. */
+/** The most messages that are remembered for each bot: after a crash the homeserver may send them once more. */
 const KNOWN_MESSAGES = 10_000;
-/** Old known messages are dropped once in so many: looking for them takes longer than storing a new one. */
+/** Old ones are dropped only after this many new messages, since looking for them takes longer than to store one. */
 const TRIM_EVERY = 100;
 const SENT_TEXTS = 1000;
 const SENT_MS = 7 * 86_400_000;
@@ -111,7 +111,7 @@ export function openBotStore(path: string) {
     unlock();
     throw error;
   }
-  // What bots have read and users have erased would stay in the database's log.
+  // Empties the database's log every hour. Messages that users have erased would otherwise stay in it.
   const tidying = every('журнал базы', HOUR_MS, () => database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
   const select = (where: string) => database.prepare(`SELECT ${COLUMNS} FROM bots WHERE ${where}`);
 

@@ -311,7 +311,7 @@ test('where UDP stays blocked, two legs try a new link every ten seconds', async
       log() {},
       sendCtrl(payload: Uint8Array) {
         links[me]?.add(Buffer.from(payload).toString());
-        // Under another key than the link there, so they lead nowhere.
+        // The two links have different keys, so the addresses lead nowhere.
         setTimeout(() => legs[other]?.addPeerCandidates(payload.subarray(2)), 100);
       },
     };
@@ -322,7 +322,7 @@ test('where UDP stays blocked, two legs try a new link every ten seconds', async
     for (const leg of legs) leg.close();
   });
   for (const leg of legs) await leg.begin();
-  // It has worked until now.
+  // Until now both legs have heard each other over UDP.
   for (const leg of legs) leg.heard({ ssrc: 1, idx: 1, timestamp: 0, payload: speech('') });
   for (; now < 100_000; now += 100) {
     t.mock.timers.tick(100);

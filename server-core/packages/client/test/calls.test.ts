@@ -80,7 +80,7 @@ test('a call is offered, taken and ended, and the legs meet where the caller is'
 
 test('an answer that is faster than that of the homeserver finds its call', async (t) => {
   const { anna, boris, next, signals } = await callers(t);
-  // With it go the keys.
+  // The first text brings the keys, so that the call's offer needs no further request.
   await anna.send(BORIS, 'Shall I call?');
   const { _post: post } = anna;
   anna._post = async (path, ...more) => {
@@ -108,7 +108,7 @@ test('an old call that is offered once more to another device has nobody to hear
   const taken = await boris.acceptCall(ANNA, offer.call, hear('phone'));
   t.after(() => taken.hangup());
   await next(anna);
-  // The relay plays to it what the phone hears.
+  // The relay plays the phone's packets to the tablet too.
   const tablet = await device(BORIS, 'b2');
   const again = await tablet.acceptCall(ANNA, offer.call, hear('tablet'));
   t.after(() => again.hangup());
@@ -136,7 +136,7 @@ test('an offer that nobody can answer any more is a missed call', async (t) => {
   signals(boris);
   await offer('44444444');
   assert.deepEqual(late(), [true], 'the hang-up came first');
-  // It restarted after a power cut, and writes no other time on what it brings.
+  // Since a power cut the homeserver's clock is half an hour behind, also in the times of messages.
   const behind = Date.now() - 1_800_000;
   boris.heardAt = Date.now();
   boris.net.noteDate(new Response(null, { headers: { date: new Date(behind).toUTCString() } }));

@@ -18,7 +18,7 @@ import { createPublisher } from './publish.ts';
 import { createSearch } from './search.ts';
 
 const RATE_PER_MIN = 60;
-/** So many addresses are remembered with their number of calls. */
+/** The most addresses whose calls are counted at the same time. */
 const MOST_CALLERS = 100_000;
 const BODY_LIMIT = 65_536;
 const SHORTEST_WORDS = 2;
@@ -29,7 +29,7 @@ export interface RegistryOptions {
   /** 0 is any free port. */
   readonly port?: number;
   readonly dbPath?: string;
-  /** Whether domains are asked for their key. Off for use without a network. */
+  /** Whether the registry asks domains for their key. Off for use without the internet. */
   readonly wellKnownCheck?: boolean;
   readonly http?: Pick<HttpClient, 'request'>;
   readonly now?: () => number;

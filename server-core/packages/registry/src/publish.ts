@@ -6,7 +6,7 @@ import { searchable } from './database.ts';
 import type { createKeyCheck } from './domain-keys.ts';
 
 const TTL_MS = 7 * DAY_MS;
-/** So many groups can a domain have in the registry. */
+/** The most groups that a domain can have in the registry. */
 const MOST_GROUPS = 200;
 /** A homeserver may claim any number of members. One too large for the database would end every search that finds it. */
 const MAX_MEMBERS = 10_000_000;

@@ -48,7 +48,7 @@ async function openRegistry(t: TestContext, options: RegistryOptions = {}) {
   async function call(path: string, signed?: SignedGroupRecord, from?: string) {
     const response = await fetch(`http://127.0.0.1:${registry.port}${path}`, {
       ...(signed && { method: 'POST', body: JSON.stringify(signed) }),
-      // Each call comes from somebody else, unless the test is about one caller.
+      // Each call has an address of its own, unless the test names one.
       headers: { 'x-forwarded-for': `1.2.3.4, ${from ?? `198.51.${caller >> 8}.${caller++ & 255}`}` },
     });
     const { error, ...body } = (await response.json()) as Record<string, unknown>;

@@ -18,11 +18,11 @@ const MAX_CALL_ID = 64;
 const SKIP_BYTES = 4 * 1024 * 1024;
 /** A leg that was silent for so long gives its place to a new one: a phone that changed networks joins once more. */
 const SILENT_MS = 5000;
-/** A leg that sends more frames is cut off. Voice and picture are some 110. */
+/** A leg that sends more frames is cut off. Voice and picture together need some 110 a second. */
 const FRAMES_A_SECOND = 4000;
 /** Frames that are passed on in one turn of the event loop, some milliseconds. A hundred calls stay below it. */
 const WRITES_AT_ONCE = 4096;
-/** When there are more frames, networks take turns: otherwise one with thousands of calls would silence all others. */
+/** On a busy relay networks take turns: otherwise one with thousands of calls would silence all others. */
 const LINE = { places: 512, isLong: true };
 const FRAMES_A_TURN = 4;
 /** Frames of one leg that wait for its turn. With more the oldest are dropped, since they would be heard too late. */

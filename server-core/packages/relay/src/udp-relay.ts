@@ -9,7 +9,7 @@ import { runUdpService, type UdpServiceOptions } from './programs.ts';
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;
-/** So many connections with one leg are kept, and so many calls: strangers who open the former can't displace the latter. */
+/** The most calls, and also the most connections with one leg: strangers who open the latter displace no calls. */
 const MAX_PAIRS = 25_000;
 /** Clients send every second. A silent one has changed networks, and a new address takes its place. */
 const SILENT_MS = 5000;
@@ -23,7 +23,7 @@ export interface Pair {
   place: HeldPart;
   a: Leg;
   b: Leg | null;
-  /** Both legs have been here. */
+  /** Whether both legs have sent something. */
   isCall: boolean;
   /** The last datagram of the connection, also one that was dropped. */
   at: number;

@@ -26,7 +26,7 @@ function write(path: string, text: string): void {
 test('the installer sets the node up, and keeps settings and data when it runs again', (t) => {
   const folder = emptyFolder(t);
   const [root, archive, tools] = [join(folder, 'root'), join(folder, 'archive'), join(folder, 'tools')];
-  // What the system would do with a service and its user is only noted.
+  // Stand-ins for the system's tools: they note how they are called, and do nothing.
   mkdirSync(tools);
   for (const tool of ['id', 'useradd', 'systemctl', 'chown', 'ufw', 'sleep']) {
     writeFileSync(
@@ -35,7 +35,7 @@ test('the installer sets the node up, and keeps settings and data when it runs a
     );
     chmodSync(join(tools, tool), 0o755);
   }
-  // This one may stand in a home folder, which the installer refuses.
+  // The Node.js of this test may stand in a home folder, which the installer refuses.
   writeFileSync(join(tools, 'node'), `#!/bin/sh\nexec "${process.execPath}" "$@"\n`, { mode: 0o755 });
   const unpack = (version: string, to = archive) => {
     write(join(to, 'packages/relay/bin/udp-vps.js'), version);
@@ -72,7 +72,7 @@ test('the installer sets the node up, and keeps settings and data when it runs a
   assert.equal(installed(`${APP}/data/kept`), 'мои');
   assert.ok(!existsSync(join(root, APP, 'only-in-v1')));
 
-  // Unpacked where the node lives.
+  // The operator has unpacked the archive in the node's own folder.
   unpack('v3', join(root, APP));
   assert.match(
     install({ URT_SERVERS: 'https://a.org t1' }, join(root, APP)),

@@ -109,7 +109,7 @@ test('a father bot begins anew where its keys are lost, and on a new domain', as
     ([text]) => text?.startsWith('У вас пока нет ботов'),
   );
 
-  // Without bots it waits until somebody needs it.
+  // Without bots the bot API starts only when somebody needs it.
   for (const need of [
     () => ann.say('tarveskfather:a.test', '/newbot'),
     () => fetch(`http://127.0.0.1:${botapiPort}/admin/bots`).then(({ status }) => assert.equal(status, 401)),
@@ -128,7 +128,7 @@ test('a father bot begins anew where its keys are lost, and on a new domain', as
   server.closeAll();
   await server.closed;
   server = await open('b.test');
-  // Or a stranger could be it there.
+  // On the new domain there is a father bot as well, or a stranger could take its name.
   stop = await start('b.test');
 });
 

@@ -2,12 +2,12 @@
 
 export interface Verdict {
   readonly protocol: string;
-  /** Whether inspection would block it. */
+  /** Whether traffic inspection would block the stream. */
   readonly flagged: boolean;
   readonly reason: string;
 }
 
-/** How random bytes look: from 0 bits a byte, for none or all alike, to 8. */
+/** Measures how random bytes look: 0 when all are alike, 8 at most. */
 export function shannonEntropy(bytes: Uint8Array): number {
   const counts = new Map<number, number>();
   for (const byte of bytes) counts.set(byte, (counts.get(byte) ?? 0) + 1);
@@ -16,7 +16,7 @@ export function shannonEntropy(bytes: Uint8Array): number {
   return entropy;
 }
 
-/** So many bytes are needed to see that a stream looks random from its first byte, which gives it away. */
+/** The beginning of a stream that is judged. If it looks random from its first byte, inspection blocks it. */
 const STREAM_BYTES = 4096;
 const RANDOM_BITS = 7.5;
 

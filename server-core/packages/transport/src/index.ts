@@ -1,4 +1,4 @@
-/** How calls and node traffic travel; runs in web pages too, where `#link` offers less. */
+/** The transport of calls and of nodes' traffic. Runs in web pages too, which have no UDP and no tunnel. */
 
 import * as link from '#link';
 import type { Links } from './link/types.ts';

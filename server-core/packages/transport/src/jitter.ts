@@ -53,7 +53,7 @@ export class JitterBuffer<Packet extends Numbered = Numbered> {
       try {
         this.#onOrdered(packet.payload, packet);
       } catch {
-        // One frame that the host can't play must not hold up the next.
+        // A frame that the host app can't play must not hold up the next.
       }
     }
   }

@@ -8,7 +8,7 @@ export type Fetch = typeof fetch;
 /** A download ends when nothing has arrived for so long. */
 const IDLE_MS = 60_000;
 const MANIFEST_BYTES = 1024 * 1024;
-/** For packages whose manifest gives no size. */
+/** The largest package when the manifest gives no size. */
 const PACKAGE_BYTES = 1024 ** 3;
 
 /** Why a request failed: `fetch` says only that it did, and its error's `cause` says why. */
@@ -73,7 +73,7 @@ export async function fetchManifest(feed: string, exchange: Exchange): Promise<u
 export interface Download extends Exchange {
   readonly url: string;
   readonly file: string;
-  /** In bytes; 0 when nobody knows it. */
+  /** The package's size in bytes. 0: unknown. */
   readonly size: number;
   readonly wrongSize: (length: number, size: number) => string;
   readonly onProgress?: (percent: number) => void;

@@ -1,9 +1,9 @@
-/** The first line of every program that updates itself. Imports no other file: a release that can't load is guarded all the same. */
+/** The first line of every program that updates itself. Imports no file, so that it also guards a release that can't load. */
 import { existsSync } from 'node:fs';
 
 /**
- * Takes the entry script's `import.meta.url`. Outside a release it does nothing; there it has the guard run, unless the
- * program was started through it. It never resolves when the guard went back to the release before.
+ * Runs the guard, unless the guard has started this program. Does nothing outside a release. Never resolves when the guard
+ * has brought the former release back. `entryUrl`: the entry script's `import.meta.url`.
  */
 export async function guardFirst(entryUrl: string): Promise<void> {
   const starter = new URL('../../../start.mjs', entryUrl);

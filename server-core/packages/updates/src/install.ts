@@ -9,7 +9,7 @@ import { JOURNAL, PENDING, type Pending, writeJson } from './start/records.ts';
 
 export interface Installation extends Pick<Pending, 'entries' | 'version' | 'manifest' | 'from'> {
   readonly app: string;
-  /** Where the updater keeps its files; on the same disk as the release. */
+  /** The folder with the updater's own files, on the same disk as the release. */
   readonly folder: string;
   /** The prepared release, inside `folder`. */
   readonly root: string;

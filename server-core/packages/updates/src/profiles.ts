@@ -9,13 +9,13 @@ export interface Profile {
   readonly folders: (app: string) => readonly string[];
   /** The name of the counter of starts in `pending.json`. */
   readonly counter: 'attempts' | 'boots';
-  /** A new release gets so many starts to prove itself. The next start brings the old release back. */
+  /** How many starts a new release has to prove itself. The next one brings the old release back. */
   readonly starts: number;
   /** The exit code after an update, and after the return to the old release. The service then starts the program again. */
   readonly exitCode: number;
   /** How long a new release must have run to be kept. */
   readonly confirmMs: number;
-  /** Set to "0", this variable leaves updates and their trial alone. */
+  /** The name of a variable that switches updates and their trial off when it is "0". */
   readonly off?: string;
   /** Whether the former release is deleted once the new one is kept. */
   readonly cleansUp: boolean;

@@ -89,7 +89,7 @@ async function unpack(zip: Buffer, entry: Entry, folder: string): Promise<boolea
 /** Returns the names of the written files. Fails if one of them would lie outside the folder. */
 export async function unzipTo(zipPath: string, folder: string): Promise<string[]> {
   const zip = await readFile(zipPath);
-  // All workers take entries from one iterator, so a failure of one ends it for all.
+  // Several workers unpack at once and share this list of entries. A failure of one ends it for all.
   const entries = entriesOf(zip);
   const isFile = new Map<string, boolean>();
   const unpackRest = async () => {

@@ -8,7 +8,7 @@ import { installed, treeOf } from './installed.ts';
 
 const CHANGES = ['renameSync', 'openSync', 'writeFileSync', 'mkdirSync', 'rmSync'] as const;
 
-/** From the given change of the disk on, nothing changes any more; or only that one fails. Tells how many were tried. */
+/** Makes the given change of the disk fail, and with `forGood` all later ones. `reached` tells whether it came so far. */
 function failing(t: TestContext, first: number, { forGood }: { forGood: boolean }) {
   let count = 0;
   const originals = CHANGES.map((name) => [name, fs[name]] as const);

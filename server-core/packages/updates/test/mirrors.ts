@@ -1,4 +1,4 @@
-/** Mirrors of a test: each answers as it likes. */
+/** Update mirrors for tests. */
 import type { ServerResponse } from 'node:http';
 import type { TestContext } from 'node:test';
 import { bytesToHex } from '@tarvesk/crypto/bytes';

@@ -22,7 +22,7 @@ const { outputFiles } = await build({
 });
 const STARTER = outputFiles[0]?.text ?? '';
 
-/** Each start is a process of its own; `named` is what the service manager names after `node`. */
+/** Starts the program as a new process each time. `named`: the command line of the service after `node`. */
 function program(app: string, named = ['start.mjs', 'packages/server/src/main.js']) {
   writeFileSync(join(app, 'start.mjs'), STARTER);
   return () => {
@@ -138,7 +138,7 @@ test('a release is kept once it answers, and only by the start that was counted 
       });
       t.after(stop);
     });
-  // Another start than the one that installed it: this one belongs to an earlier record.
+  // The record on the disk is of a later installation than the running program.
   await confirm();
   assert.equal(passed, 1, 'a program that answers must not be ended');
   assert.ok(isOnTrial({ profile: HOMESERVER, app }));

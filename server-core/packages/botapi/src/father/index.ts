@@ -18,7 +18,7 @@ export function createFather({ answer, userId, log }: FatherNeeds): FatherEar {
     if (event.kind !== 'text' || event.error || event.roomId || !from || from === userId) return;
     void answer(from, event.text)
       .then((reply) => father.send(from, reply))
-      // Without the text: it may hold a token.
+      // The log doesn't get the answer's text, which may hold a token.
       .catch((error) => log(`⚠ TarveskFather: ответ не отправлен: ${errorMessage(error)}`));
   };
 }

@@ -7,7 +7,7 @@ import type { Target } from './targets.ts';
 export const ANNOUNCE_MS = 60_000;
 
 const TIMEOUT_MS = 10_000;
-/** So much of a homeserver's refusal is shown in the log. */
+/** The log shows the beginning of a homeserver's refusal. */
 const REFUSAL_LETTERS = 120;
 
 /** A node's announcement, without the token that the homeserver has issued. */

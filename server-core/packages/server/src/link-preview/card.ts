@@ -23,7 +23,7 @@ export interface LinkPreviewCard {
   videoId?: string;
 }
 
-/** What the steps that make one card share. */
+/** The limits for making one card. */
 export interface CardRequest {
   readonly deadline: number;
   readonly safeThumb: SafeThumb;

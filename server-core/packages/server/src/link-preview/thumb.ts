@@ -8,7 +8,7 @@ const THUMB = 320;
 const MAX_PIXELS = 40_000_000;
 /** Decoders hold whole rows: a picture of one endless row would take a gigabyte. */
 const MAX_SIDE = 65_535;
-/** No photo takes longer. A picture that does was made to keep the server busy. */
+/** The longest time for one picture. No photo takes so long, but a file that was made to keep the server busy. */
 const DECODE_MS = 10_000;
 /** Pictures that wait for their thumbnail, of up to 8 MiB each. Beyond this many, cards go out without a picture. */
 const MAX_WAITING = 16;

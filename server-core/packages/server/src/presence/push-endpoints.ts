@@ -19,7 +19,7 @@ interface SavedEndpoint {
 /** A user's push addresses by device id. */
 type SavedEndpoints = Map<string, SavedEndpoint>;
 
-/** For each user the newest addresses are kept: a client can invent any number of device ids. */
+/** The most push addresses for each user, the newest ones: a client can invent any number of device ids. */
 const MAX_DEVICES = 32;
 const MAX_CACHED_USERS = 20_000;
 /** Under this key older versions of the homeserver keep the push addresses of all users, in one text. */

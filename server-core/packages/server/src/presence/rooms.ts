@@ -7,7 +7,7 @@ import type { RoomParticipants } from './types.ts';
 
 const ROOM_ONLINE_TTL = 30_000;
 const WAIT_FOR_SERVERS_MS = 2500;
-/** With more participants elsewhere, a room is counted from what is known, and their homeservers aren't asked. */
+/** Other homeservers are asked for at most this many participants. Larger rooms are counted from what is known. */
 const MAX_ASKED_USERS = 2000;
 const MAX_REMEMBERED_ROOMS = 10_000;
 

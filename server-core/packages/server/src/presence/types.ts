@@ -1,4 +1,4 @@
-/** Who is online, and waking who is not. */
+/** The types of presence. */
 import type { Services } from '../services.ts';
 
 export interface PresenceView {

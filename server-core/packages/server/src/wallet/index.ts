@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 
-/** Kept with up to 200 entries of both wallets. */
+/** Characters of a transfer's note. Both wallets keep up to 200 entries with theirs. */
 const MAX_NOTE = 1000;
 
 function amountOf(value: unknown): number {
@@ -17,7 +17,7 @@ const noSuchRecipient = () => new AppError('Получатель не найде
 export const createWallet = ({ store, rules, live }: Pick<Services, 'store' | 'rules' | 'live'>) => ({
   view: (userId: string) => store.wallet(userId),
 
-  /** Only within this server: no other one would credit what is debited here. */
+  /** Sends tovels to another user of this homeserver. No other homeserver would credit them. */
   send(from: string, { to: recipient, amount: wanted, note: written }: Fields): number {
     const amount = amountOf(wanted);
     const to = asText(recipient);
@@ -28,11 +28,11 @@ export const createWallet = ({ store, rules, live }: Pick<Services, 'store' | 'r
     return balance;
   },
 
-  /** A demonstration: nothing is paid. */
+  /** Fills a wallet. This is a demonstration: nothing is paid. */
   buy: (userId: string, amount: unknown): number =>
     store.credit(userId, amountOf(amount), { kind: 'purchase' }),
 
-  /** The recipient may sign up later. */
+  /** Gives tovels to a user, who may also sign up later. */
   grant(admin: string, { to: recipient, amount }: Fields): { to: string; balance: number } {
     const tovels = amountOf(amount);
     const to = asText(recipient);

@@ -42,7 +42,7 @@ function startWaking(store = new Store()) {
     requests,
     distributor,
     woken,
-    /** Who is woken while so much time passes. */
+    /** Lets time pass, and gives the devices that are woken meanwhile. */
     async after(t: TestContext, ms: number) {
       await settled();
       t.mock.timers.tick(ms);

@@ -28,7 +28,7 @@ const HANDSHAKE_MS = 10_000;
 const ADMIT_WITHIN_MS = 60_000;
 /** Memory for the first frame of a caller who isn't admitted yet. The longest one needs no more. */
 const BEFORE_ADMITTED = 16 * 1024;
-/** After so much silence the system asks whether the caller is still there: a phone that lost its network says no goodbye. */
+/** The system looks for silent callers after this time: a phone that has lost its network doesn't close its connection. */
 const SILENT_MS = 30_000;
 
 export function createStealthListener({

@@ -38,7 +38,7 @@ async function replaceAppImage(pkg: string, appImage: string): Promise<void> {
   try {
     await copyFile(pkg, beside);
     await chmod(beside, 0o755);
-    // After a power cut the name would otherwise lead to an empty file.
+    // Waits for the disk: after a power cut the application's name would otherwise lead to an empty file.
     const copy = await open(beside, 'r+');
     await copy.sync().finally(() => copy.close());
     await rename(beside, appImage);

@@ -46,7 +46,7 @@ export interface HomeserverUpdateOptions {
   /** The operator's own files and folders: data, media, settings, keys. */
   readonly keep: readonly string[];
   readonly getMirror?: () => unknown;
-  /** Whether the restart has to wait. */
+  /** Whether the restart has to wait, as for calls that this server relays. */
   readonly isBusy?: () => boolean;
   readonly beforeExit?: () => unknown;
   readonly log?: (line: string) => void;

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 
 export interface Exchange {
   readonly app: string;
-  /** The prepared release, and where its names return to. */
+  /** The folder of the prepared release. If the exchange is undone, its files return there. */
   readonly root: string;
   /** The folder where the replaced files wait. */
   readonly prev: string;

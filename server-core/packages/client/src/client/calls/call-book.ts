@@ -142,7 +142,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
     if (signal === 'hangup') judgeHangup(event, peer, id, fromDevice);
   }
 
-  /** Another own device has answered or declined. */
+  /** Judges the news that another device of the user has answered or declined. */
   function judgeTaken(event: EventOf<'call-taken'>): void {
     const { peer, callId, how, fromDevice } = event;
     if (!peer || !callId) return;

@@ -96,7 +96,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           };
           held.wasOffered = true;
           sending = c.messages.sendObject(peer, writeOffer(offer, c.nowMs()));
-          // On a bad line the peer's answer may come before the homeserver's.
+          // On a bad line the peer may answer the call before the homeserver has confirmed the offer.
           const { delivered, queued } = await held.step(Promise.race([sending, held.answered.promise]));
           if (!delivered && !queued) book.release(held);
           // Only now does the host app know the call, and can tell whose answers these are.

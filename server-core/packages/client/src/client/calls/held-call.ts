@@ -9,7 +9,7 @@ export class HeldCall {
   readonly callId: string;
   readonly isOwn: boolean;
   readonly since = performance.now();
-  /** For a call that this device has begun: the offer may have reached the peer. */
+  /** Whether the offer of this device's own call may have reached the peer. */
   wasOffered = false;
   /** The host app has got the leg. */
   isUp = false;

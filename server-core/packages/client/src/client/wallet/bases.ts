@@ -8,7 +8,7 @@ import type { Client } from '../types/client.ts';
 
 /** A proxy's own answers when it could not reach the service. */
 const UNREACHED: ReadonlySet<number> = new Set([502, 503, 504, 521, 522, 523]);
-/** So long after the time-out a request is given up, since an abort doesn't end every stuck connection. */
+/** A request is given up this long after its time-out, since an abort doesn't end every stuck connection. */
 const GUARD_MS = 1500;
 
 /** Errors after which nothing was sent, since there was no connection. Browsers don't report them. */

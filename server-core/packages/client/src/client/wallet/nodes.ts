@@ -18,7 +18,7 @@ function readClaimCode(code: unknown): Fields {
   try {
     claim = parseJson(atob(base64));
   } catch {
-    // No base64: refused below.
+    // The text is no base64, and is refused below.
   }
   if (isFields(claim) && /^[0-9a-f]{64}$/i.test(String(claim.relayId)) && claim.sig) return claim;
   throw new AppError('Некорректный код привязки', { code: 'bad-request' });

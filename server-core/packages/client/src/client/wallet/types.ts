@@ -21,9 +21,9 @@ export interface BankHistory {
   readonly code?: ErrorCode;
 }
 
-/** For hosts. */
+/** The members of `TarveskClient` for host apps. */
 export interface WalletMembers {
-  /** In the order in which they are tried; the host sets them after each start. */
+  /** Addresses of the wallet service, in the order in which they are tried. The host app sets them after each start. */
   bankBases: string[];
   setBankBases(list: readonly unknown[]): void;
 
@@ -69,12 +69,12 @@ export interface WalletMembers {
   partnerDeposit(action?: 'lock' | 'return'): Promise<Fields>;
   partnerDriveSettle(): Promise<Fields>;
 
-  /** Credits the account with what the dead-drop node earns that has made the code. */
+  /** Binds a dead-drop node, which has made the code, to the account. The account then gets what the node earns. */
   bindNode(code: unknown): Promise<{ ok: true; relayId: unknown }>;
   bankMyNodes(): Promise<{ balance: number; nodes: unknown[] }>;
 }
 
-/** For other areas of the client. Hosts don't see it. */
+/** For other areas of the client. Host apps don't see it. */
 export interface Bank {
   /** Time limits of one address, and of the last one, ms. */
   tryMs: number;

@@ -15,7 +15,7 @@ import { countCallTraffic } from './traffic.ts';
 import type { CallOptions, CallPath, RelayCandidate, RelayLink, TransportInfo } from './types.ts';
 import { type UdpUpgrade, udpUpgrade } from './udp-upgrade.ts';
 
-/** So often a leg tells the other one that it is there, also while muted, and checks whether it still hears it. */
+/** The pause between signs of life, which a leg sends also while muted. Then it also checks whether it hears the other leg. */
 const ALIVE_MS = 500;
 /** Control packets that came over several relays are handed on once. */
 const CONTROL_REMEMBERED = 64;

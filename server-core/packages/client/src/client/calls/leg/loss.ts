@@ -3,9 +3,9 @@ import type { MediaPacket } from '@tarvesk/transport';
 
 const WINDOW = 100;
 const LOST = 3;
-/** So many packets that came twice in a window: the peer repeats them, since it misses some of ours. */
+/** With this many doubled packets in a window, the peer is sending twice: it misses some of this device's packets. */
 const DOUBLED = 50;
-/** After so many windows without losses and repeats, each packet is sent only once. */
+/** After this many windows without losses and doubled packets, each packet is sent only once again. */
 const CLEAN_WINDOWS = 4;
 
 export const FRAME_MS = 20;
@@ -68,7 +68,7 @@ export function lossWatch(now: () => number): LossWatch {
     },
     heard({ ssrc, idx }) {
       if (ssrc !== stream || idx - first >= 2 * WINDOW) {
-        // Another stream, or a pause.
+        // The peer has begun another stream, or made a pause.
         [stream, first, doubles] = [ssrc, idx, 0];
         [last, lastAt] = [idx - 1, Number.NEGATIVE_INFINITY];
         seen.clear();

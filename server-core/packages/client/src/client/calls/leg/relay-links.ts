@@ -7,7 +7,7 @@ import { alarm } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
 
-/** After so long without an answer the next relay is tried too. Where many are blocked, each would cost its whole time-out. */
+/** A relay that hasn't answered by now isn't waited for: the next is tried too. Where many are blocked, that saves minutes. */
 const HEAD_START_MS = 1000;
 /** Relays in use beside the one that connected first. */
 const MAX_OTHERS = 4;
@@ -134,7 +134,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
         return filled;
       });
       if (!slot) {
-        // All have failed: the first failure says why.
+        // No relay has answered. The error of the first one says why.
         await Promise.all(tries.values());
         throw new AppError('нет доступного relay', { code: 'no-relay' });
       }

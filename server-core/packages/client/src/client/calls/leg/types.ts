@@ -70,6 +70,6 @@ export interface TransportInfo {
   readonly relayUsed: string | null;
   /** Open relay connections. None for long: the relays refuse the call, or there is no network. */
   readonly relayLinks: number;
-  /** When the latest frame of the peer was opened, ms; by it a host ends a dead call. */
+  /** When the peer was last heard, ms. By this the host app ends a dead call. */
   readonly heardAt: number | null;
 }

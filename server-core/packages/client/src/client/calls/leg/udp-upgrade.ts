@@ -17,7 +17,7 @@ const FIRST_ADDRESSES_MS = 400;
 const ADDRESSES_MS = 800;
 /** Addresses are sent so often, since the peer may still be joining the relay, which keeps nothing for him. */
 const ADDRESSES_TIMES = 7;
-/** After so long without a path, a link is replaced by a new one. */
+/** A link that has found no path by now is replaced by a new one. */
 const LINK_MS = 10_000;
 const WATCH_MS = 1000;
 const SILENT_MS = 2500;
