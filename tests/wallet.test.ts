@@ -37,7 +37,7 @@ test('every transfer moves its money once, whatever happens to requests, answers
     const client = TarveskClient.fromState(structuredClone(state));
     client.setBankBases(wallet.bases);
     // Longer than a busy machine takes: a request that is given up must not arrive after the look at the history.
-    client.bank.tryMs = client.bank.lastTryMs = 1000;
+    client._bankTryMs = client._bankLastMs = 1000;
     return client;
   }
 

@@ -30,7 +30,7 @@ export async function askBank(c: Client, path: string, options: RequestInit = {}
   for (const [index, base] of bases.entries()) {
     const isLast = index === bases.length - 1;
     // The caller's own signal replaces the time limits.
-    const limit = options.signal ? 0 : isLast ? c.bank.lastTryMs : c.bank.tryMs;
+    const limit = options.signal ? 0 : isLast ? c._bankLastMs : c._bankTryMs;
     try {
       const reply = await fetchWithin(c, base, path, options, limit);
       if (isUnreached(reply) && !isLast) {

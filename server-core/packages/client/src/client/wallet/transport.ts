@@ -62,6 +62,8 @@ export function bankTransport(c: Client) {
 
   return {
     bankBases: [],
+    _bankTryMs: 12_000,
+    _bankLastMs: 20_000,
 
     setBankBases(list) {
       const bases = withoutSlashes(list).filter((base) => /^https?:\/\//i.test(base));
@@ -72,8 +74,6 @@ export function bankTransport(c: Client) {
     },
 
     bank: {
-      tryMs: 12_000,
-      lastTryMs: 20_000,
       fetch: async (path, options) => (await askBank(c, path, options)).reply,
 
       noteClock(reply) {

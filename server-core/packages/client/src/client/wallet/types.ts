@@ -25,6 +25,9 @@ export interface BankHistory {
 export interface WalletMembers {
   /** Addresses of the wallet service, in the order in which they are tried. The host app sets them after each start. */
   bankBases: string[];
+  /** Time limits for the last address, and for each other one, ms. */
+  _bankLastMs: number;
+  _bankTryMs: number;
   setBankBases(list: readonly unknown[]): void;
 
   tovelPubHex(): string;
@@ -76,9 +79,6 @@ export interface WalletMembers {
 
 /** For other areas of the client. Host apps don't see it. */
 export interface Bank {
-  /** Time limits of one address, and of the last one, ms. */
-  tryMs: number;
-  lastTryMs: number;
   /** Resolves with the answer of the first address that reached the service, whatever its status. */
   fetch(path: string, options?: RequestInit): Promise<Response>;
   noteClock(reply: Response): void;
