@@ -1,10 +1,10 @@
-/** Whom a limit counts as one caller. */
+/** Groups network addresses: one customer may have many, and limits count them as one caller. */
 import { isIPv4, isIPv6 } from 'node:net';
 import type { Owner } from './owner-tree.ts';
 
 const GROUPS = 8;
 
-/** A caller as a path. One IPv6 customer may have a /48, so each level counts, as does the /24 around an IPv4 address. */
+/** The networks that an address lies in, the widest first. One customer may have a whole /48 of IPv6 addresses. */
 export function networkOf(address: string): Owner {
   const block = addressBlock(address);
   if (isIPv4(block)) return [`${block.slice(0, block.lastIndexOf('.'))}.0/24`, block];
@@ -14,7 +14,10 @@ export function networkOf(address: string): Owner {
   return [`${a}:${b}:${c}::/48`, `${a}:${b}:${c}:${half}00::/56`, block];
 }
 
-/** An IPv4 address, or the /64 network that is the least a customer has. Texts that are no IPv6 address come back as they are; an IPv4 address inside an IPv6 one counts as IPv4. */
+/**
+ * The address that limits go by. Of an IPv6 address it is the /64 network, the least that a customer gets. An IPv4 address
+ * inside an IPv6 one counts as IPv4, and any other text comes back as it is.
+ */
 export function addressBlock(address: string): string {
   const bare = address.split('%')[0] ?? '';
   if (!isIPv6(bare)) return address;

@@ -1,13 +1,13 @@
 import type { ErrorCode } from './error-codes.ts';
 
-/** Those in capitals are between programs, and no user meets them. */
+/** Codes in capitals pass between programs. No user sees them. */
 export type AnyCode = ErrorCode | Uppercase<string>;
 
 /** A failure with a text for the user and, where a caller must act on it, a status and a code. */
 export class AppError extends Error {
   readonly status: number | undefined;
   readonly code: AnyCode | undefined;
-  /** Further fields of the refusal. */
+  /** Further fields of the answer, beside text and code. */
   readonly details: object | undefined;
 
   constructor(
@@ -27,7 +27,7 @@ export class AppError extends Error {
   }
 }
 
-/** What somebody is told who asks for something wrong, or for what he may not have. */
+/** The error for a request that is wrong, or that its sender may not make. */
 export const refusal = (text: string, status = 400, code?: AnyCode): AppError =>
   new AppError(text, { status, code });
 

@@ -6,7 +6,7 @@ interface Entry<V> {
   until: number;
 }
 
-/** Also over once the clock has been set back: the entry would otherwise outlive its time by that much. */
+/** An entry also ends when the clock was set back. Otherwise it would stay for as much longer. */
 const isLive = ({ ttlMs, until }: Entry<unknown>, now: number): boolean =>
   until > now && until - now <= ttlMs;
 

@@ -1,4 +1,4 @@
-/** Which connections give way when there are more than a program has room for. */
+/** Bounds the open connections of a program. When there is no room for another, whoever has most loses one. */
 import { readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { totalmem } from 'node:os';
@@ -6,14 +6,20 @@ import { networkOf } from './address-block.ts';
 import { HeldBytes, type HeldPart } from './held-bytes.ts';
 import type { Owner } from './owner-tree.ts';
 
-/** Of the descriptors; the rest is for files, and for what the program itself opens. */
+/**
+ * How much of the system's file descriptors connections of strangers and of known users may take. The rest is for files, and
+ * for connections that the program itself opens.
+ */
 const [FOR_STRANGERS, FOR_KNOWN] = [1 / 4, 5 / 8];
-/** Of the memory, for either. */
+/** How much of the machine's memory connections of strangers may take, and as much again those of known users. */
 const SHARE_OF_MEMORY = 1 / 4;
-/** With TLS, and what a stranger has begun to send; that of somebody known is counted by itself. */
+/**
+ * The memory of one connection with TLS. For strangers it includes what they have begun to send; `memory` counts that of known
+ * users.
+ */
 const [STRANGER_BYTES, KNOWN_BYTES] = [64 * 1024, 16 * 1024];
 
-/** Nothing else tells how many the system allows. */
+/** How many descriptors the system allows. Node has no function for that. */
 function maxDescriptors(): number {
   try {
     const [, limit] = /^Max open files +(\d+)/m.exec(readFileSync('/proc/self/limits', 'utf8')) ?? [];
@@ -27,22 +33,22 @@ const placesFor = (most: number): HeldBytes<Socket> => new HeldBytes(most, (sock
 const roomFor = (share: number, bytes: number): number =>
   Math.min(maxDescriptors() * share, (totalmem() * SHARE_OF_MEMORY) / bytes);
 
-/** How a connection of a stranger is told who uses it. */
+/** For each connection of a stranger the function to call once its user is known. */
 const strangers = new WeakMap<object, (user?: Owner) => void>();
 
-/** From now on the connection counts for this user, and no longer among those of strangers. */
+/** From now on the connection counts as this user's, and no longer as a stranger's. */
 export function vouchFor(socket: object, user: Owner): void {
   strangers.get(socket)?.(user);
 }
 
-/** Descriptors and memory are the process's, whatever ports it opens. */
+/** All ports share these two limits: descriptors and memory belong to the process. */
 const ofStrangers = placesFor(roomFor(FOR_STRANGERS, STRANGER_BYTES));
 const ofKnown = placesFor(roomFor(FOR_KNOWN, KNOWN_BYTES));
 
-/** Those of one port. */
+/** Counts the connections of one port. */
 export function createConnections(maxStrangers?: number, maxKnown?: number) {
   const open = new Map<Socket, HeldPart>();
-  /** Of strangers, what TLS hides: the two sides of it share nothing but their addresses. */
+  /** Strangers' raw sockets by their addresses, since a TLS socket has nothing else in common with the raw one below it. */
   const byName = new Map<string, Socket>();
   const forStrangers = maxStrangers === undefined ? ofStrangers : placesFor(maxStrangers);
   const forKnown = maxKnown === undefined ? ofKnown : placesFor(maxKnown);
@@ -55,7 +61,7 @@ export function createConnections(maxStrangers?: number, maxKnown?: number) {
     place.set(1);
   }
 
-  /** One listener for all: tens of thousands of idle connections may be open. */
+  /** All connections share this listener: tens of thousands of idle ones may be open. */
   function onClose(this: Socket): void {
     strangers.get(this)?.();
     open.get(this)?.end();
@@ -74,7 +80,7 @@ export function createConnections(maxStrangers?: number, maxKnown?: number) {
       socket.on('close', onClose);
       count(socket, forStrangers, networkOf(socket.remoteAddress ?? ''));
     },
-    /** `inner` is what the program sees of the connection, as TLS has it. */
+    /** `inner` is the TLS socket of a connection that was added. Programs see only that one. */
     alias(inner: Socket): void {
       const outer = byName.get(nameOf(inner));
       if (!outer) return;
@@ -83,7 +89,7 @@ export function createConnections(maxStrangers?: number, maxKnown?: number) {
         strangers.get(outer)?.(user);
       });
     },
-    /** Ends them all. */
+    /** Ends all connections. */
     cut(): void {
       for (const socket of open.keys()) socket.destroy();
     },

@@ -1,7 +1,8 @@
 import { SHORTEST_PASSWORD } from './sizes.ts';
 
 /**
- * What went wrong, for programs: apps say it in their reader's language, and the text beside it stands in for the rest.
+ * What went wrong, for programs. An app shows its own words for the codes that it knows, in the user's language, and for
+ * others the text that comes with the code.
  */
 export const ERROR_CODES = {
   // Told by the status alone
@@ -125,6 +126,6 @@ const BY_STATUS: Readonly<Record<number, ErrorCode>> = {
   429: 'too-many',
 };
 
-/** Of a refusal that has no code of its own. */
+/** The code for an answer that names none. */
 export const codeOfStatus = (status: number): ErrorCode =>
   BY_STATUS[status] ?? (status >= 500 ? 'server-error' : 'failed');

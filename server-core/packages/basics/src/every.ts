@@ -2,7 +2,7 @@
 import { errorMessage } from './app-error.ts';
 import { joined } from './joined.ts';
 
-/** The runtime turns a period that it can't keep into one millisecond. */
+/** The longest time that a timer can wait. Node turns a longer one into one millisecond. */
 export const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface PeriodicJob {

@@ -1,7 +1,7 @@
-/** The first good answer of several holders. */
+/** Gets something from several sources: the first good answer counts. */
 import { within } from './within.ts';
 
-/** Asks one after the other, and the next one also when the last has been silent for `patienceMs`. */
+/** Asks one source after the other. When one has been silent for `patienceMs`, the next is asked as well. */
 export async function firstOf<S, T>(
   sources: readonly S[],
   patienceMs: number,

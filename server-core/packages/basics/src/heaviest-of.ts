@@ -1,4 +1,7 @@
-/** What is too much in a list: whoever has most of it gives way. `HeldBytes` says the same of what comes and goes. */
+/**
+ * Chooses what has to go from a list that is too long: the owner who has most in it gives way. `HeldBytes` does the same for
+ * things that come and go.
+ */
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
 export interface Weighed<Item> {
@@ -7,13 +10,16 @@ export interface Weighed<Item> {
   readonly weight: number;
 }
 
-/** Of the room: finding out who has most takes a while, so some more go at once. */
+/** How full a list is left, as a part of its limit. Finding out who has most takes a while, so some more items go at once. */
 export const KEPT = 0.95;
 
 export const weightOfAll = (items: readonly Weighed<unknown>[]): number =>
   items.reduce((sum, { weight }) => sum + weight, 0);
 
-/** Nothing up to `max`; beyond it the oldest that he has, but for what is light beside his others. */
+/**
+ * The items that have to go when all together weigh more than `max`. The owner who has most loses the oldest ones, but none
+ * that is light beside the others.
+ */
 export function heaviestOf<Item>(items: readonly Weighed<Item>[], max: number): Weighed<Item>[] {
   if (weightOfAll(items) <= max) return [];
   const owners = new OwnerTree();

@@ -1,28 +1,28 @@
 /**
- * Bounds what others make a program hold, in all: bytes in memory, or places. Nobody is refused; whoever then holds most
- * gives way: the oldest of his heavier parts.
+ * Bounds what a program holds for others in all, such as bytes in memory or open connections. Nobody is refused. When there is
+ * too much, the owner who holds most loses the oldest of the heavier parts.
  */
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
-/** What a frame that waits in a socket takes beside its bytes: many are short. */
+/** Memory that a waiting frame takes beside its own bytes. Many frames are short. */
 const FRAME_BYTES = 1024;
 
 export interface HeldPart<Thing = unknown> {
   readonly thing: Thing;
   readonly weight: number;
-  /** How much it is now. */
+  /** Says how much the part weighs now. */
   set(weight: number): void;
-  /** A frame waits in a socket: what this returns is to be called once the system has it. */
+  /** Counts a frame that waits in a socket. Call the returned function once the system has taken it. */
   frame(bytes: number): () => void;
   end(): void;
 }
 
-/** One object for each: every open connection has one. */
+/** Every open connection has a part, so a part is one small object. */
 class Part<Thing> implements HeldPart<Thing> {
   weight = 0;
   readonly owner: Owner;
   readonly thing: Thing;
-  /** None once it has ended. */
+  /** Undefined once the part has ended. */
   among: HeldBytes<Thing> | undefined;
 
   constructor(among: HeldBytes<Thing>, owner: Owner, thing: Thing) {
@@ -50,7 +50,7 @@ export class HeldBytes<Thing> {
   room: number;
   readonly #drop: (thing: Thing) => void;
   readonly #owners = new OwnerTree();
-  /** The oldest first. Most owners have one, and an array of one takes a third of a set. */
+  /** Each owner's parts, the oldest first. Most owners have one, and an array of one takes a third of the memory of a set. */
   readonly #of = new Map<string, Part<Thing>[]>();
 
   /** `drop` ends what has to give way. */
@@ -68,7 +68,7 @@ export class HeldBytes<Thing> {
     return part;
   }
 
-  /** The owner's, the oldest first. */
+  /** The owner's parts, the oldest first. */
   of(owner: Owner): readonly HeldPart<Thing>[] {
     return this.#of.get(owner.join(' ')) ?? [];
   }
@@ -92,7 +92,7 @@ export class HeldBytes<Thing> {
   #dropHeaviest(): boolean {
     const owner = this.#owners.heaviest();
     const parts = this.#of.get(owner.join(' ')) ?? [];
-    // Finds one of thousands of equals at once, and spares whoever holds little beside others at the same address.
+    // The first part of average weight or more goes. Among thousands of equal ones it is found at once, and light parts stay.
     const average = this.#owners.weightOf(owner) / parts.length;
     const heavy = parts.find(({ weight }) => weight >= average);
     if (!heavy) return false;

@@ -1,4 +1,4 @@
-/** Runs a job for every item, so many at a time, and gives the results in the order of the items. */
+/** Runs a job for every item, `workers` at a time, and gives the results in the order of the items. */
 export async function inParallel<Item, Result>(
   items: readonly Item[],
   workers: number,
@@ -13,7 +13,7 @@ export async function inParallel<Item, Result>(
   return results;
 }
 
-/** As `inParallel`, but one failure holds up none of the others: the first is thrown after all have been tried. */
+/** Like `inParallel`, but tries all items also when one fails. The first failure is thrown at the end. */
 export async function tryEach<Item>(
   items: readonly Item[],
   workers: number,

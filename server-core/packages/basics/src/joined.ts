@@ -1,10 +1,10 @@
-/** The work as a function that never runs twice at once: whoever calls meanwhile gets the outcome of the present run. */
+/** Makes a function that never does the work twice at once. A call during a run gets the outcome of that run. */
 export function joined<Result>(work: () => Promise<Result>): () => Promise<Result> {
   const run = joinedByName<Result>();
   return () => run('', work);
 }
 
-/** The same for work on many things: on each of them runs one at a time. */
+/** Like `joined`, for work on many things: on each thing there is one run at a time. */
 export function joinedByName<Result>() {
   const running = new Map<string, Promise<Result>>();
   return (name: string, work: () => Promise<Result>): Promise<Result> => {
@@ -14,7 +14,10 @@ export function joinedByName<Result>() {
   };
 }
 
-/** As `joined`, but the run has begun after the call: where one is under way, all who call meanwhile wait for the next. */
+/**
+ * Like `joined`, but a call during a run gets the outcome of the next one. The present run may have missed what the caller has
+ * just changed.
+ */
 export function joinedAfresh<Result>(work: () => Promise<Result>): () => Promise<Result> {
   const run = joinedAfreshByName<Result>();
   return () => run('', work);
@@ -42,13 +45,13 @@ export function joinedAfreshByName<Result>() {
   };
 }
 
-/** Runs each job after all those before it, whatever became of them. */
+/** Runs jobs one after the other, also when one fails. */
 export function inTurn(): <Result>(job: () => Promise<Result>) => Promise<Result> {
   const run = inTurnByName();
   return (job) => run('', job);
 }
 
-/** The same for work on many things: what is done to each of them comes one after the other. */
+/** Like `inTurn`, for jobs on many things: only jobs on the same thing wait for each other. */
 export function inTurnByName() {
   const last = new Map<string, Promise<unknown>>();
   return <Result>(name: string, job: () => Promise<Result>): Promise<Result> => {

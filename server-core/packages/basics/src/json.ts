@@ -7,64 +7,70 @@ export const isFields = (value: unknown): value is Fields =>
 /** Anything but an object reads as one without fields. */
 export const fieldsOf = (value: unknown): Fields => (isFields(value) ? value : {});
 
-/** What is absent, or no plain value, counts as empty: to turn an object into a text may fail. */
+/**
+ * The value as a text. Objects and missing values give an empty one: an object from outside may throw when it is turned into a
+ * text.
+ */
 export const asText = (value: unknown): string => (typeof value === 'object' ? '' : String(value ?? ''));
 
 export const textOr = <T>(value: unknown, fallback: T): string | T =>
   typeof value === 'string' ? value : fallback;
 
-/** The text, or null when it is empty or none. */
+/** The value if it is a text that isn't empty, else null. */
 export const nonEmpty = (value: unknown): string | null => textOr(value, '') || null;
 
-/** The longest that homeservers take. Ids are saved wherever something is noted of what they name. */
+/** The longest id that homeservers take. Ids are stored in many places. */
 export const MAX_ID = 512;
 
-/** An id as somebody else wrote it, or null. */
+/** Reads an id from outside; null for anything else. */
 export function idIn(value: unknown): string | null {
   const id = nonEmpty(value);
   return id && id.length <= MAX_ID ? id : null;
 }
 
-/** Names in letters of other alphabets take time that grows with the square of their length: 500 kB five seconds. */
+/** The longest address that is parsed. One of 500 kB in another alphabet would take five seconds. */
 export const MAX_ADDRESS = 2048;
 
-/** An address as somebody else wrote it, before anything parses it; empty for what is none. */
+/** Reads an address from outside, before it is parsed. Empty when there is none, or when it is too long. */
 export function addressIn(value: unknown): string {
   const text = textOr(value, '');
   return text.length > MAX_ADDRESS ? '' : text;
 }
 
-/** What is cut is written anew: a mere part of a text keeps the whole of it in memory for as long as it is held. */
+/** Cuts a text to `max` characters. The result is a copy, since a mere part of a text keeps the whole one in memory. */
 export function cutOr<T>(value: unknown, max: number, fallback: T): string | T {
   if (typeof value !== 'string') return fallback;
   return value.length > max ? JSON.parse(JSON.stringify(value.slice(0, max))) : value;
 }
 
-/** A larger one is no number either: the next is equal to it, and whoever counts on from there never ends. */
+/**
+ * Reads a number. One above the largest safe integer doesn't count: adding 1 to it changes nothing, so a loop that counts on
+ * from there never ends.
+ */
 export const numberOr = <T>(value: unknown, fallback: T): number | T =>
   typeof value === 'number' && Math.abs(value) <= Number.MAX_SAFE_INTEGER ? value : fallback;
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** The non-empty texts of a list; anything else counts as an empty one. */
+/** The texts of a list that aren't empty. Anything but a list has none. */
 export const textsOf = (list: unknown, max = Number.POSITIVE_INFINITY): string[] =>
   listOf(list)
     .filter((item): item is string => typeof item === 'string' && item !== '')
     .slice(0, max);
 
-/** An object with such a member of its own can't be turned into a text or a number: whoever tries fails. */
+/** An object from outside that has such a member throws when it is turned into a text or a number. */
 const UNPRINTABLE: readonly string[] = ['toString', 'valueOf'];
 
-/** Like `JSON.parse`, but without the members that would make whoever handles the value fail. */
+/** Like `JSON.parse`, but leaves out members that would make an object throw when it is turned into a text. */
 export function parsePrintable(text: string): unknown {
-  // Letters may be written as escapes.
+  // The member's name may be written with escapes.
   const mayHoldOne = text.includes('\\u00') || UNPRINTABLE.some((name) => text.includes(`"${name}"`));
   return mayHoldOne
     ? JSON.parse(text, (name, value) => (UNPRINTABLE.includes(name) ? undefined : value))
     : JSON.parse(text);
 }
 
-/** Whatever is walked through once more, such as a stored message, must not use up the stack. */
+/** The most levels of lists and objects inside each other. Functions that walk through a deeper value use up the stack. */
 export const MAX_DEPTH = 100;
 
 /** Whether lists and objects stand more than `depth` levels inside each other, or hold more than `commas` together. */
@@ -92,17 +98,23 @@ export function isNestedDeeper(json: string, depth: number, commas = Number.POSI
   return false;
 }
 
-/** Far more names and items than an honest message has: to go on with a million takes an app ten seconds. */
+/**
+ * The most names and items in a sealed message, far more than an honest one has. An app would work for ten seconds on a
+ * million.
+ */
 const MAX_SEALED_PARTS = 20_000;
 
-/** What somebody has sealed: no homeserver could look at it before. Fails on what a host could not store again. */
+/**
+ * Parses an opened message, which no homeserver could check before. Throws when it is so deep or large that an app can't
+ * handle it.
+ */
 export function parseSealed(text: string, isOwn = false): unknown {
   if (isNestedDeeper(text, MAX_DEPTH, isOwn ? undefined : MAX_SEALED_PARTS))
     throw new RangeError('слишком сложное сообщение');
   return parsePrintable(text);
 }
 
-/** Undefined for a text that is no JSON. */
+/** Parses JSON; undefined for any other text. */
 export function parseJson(text: string): unknown {
   try {
     return parsePrintable(text);

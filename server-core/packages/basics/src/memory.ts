@@ -1,18 +1,21 @@
 /**
- * What others make this process hold in memory, by whichever door: bodies and frames that are not whole yet, replies and frames
- * that nobody reads.
+ * Counts the memory that callers make this process use: for requests and frames that have come in part, and for answers that
+ * nobody reads.
  */
 import { getHeapStatistics } from 'node:v8';
 import { HeldBytes, type HeldPart } from './held-bytes.ts';
 import type { Owner } from './owner-tree.ts';
 
-/** Less is not worth counting: tens of thousands of connections have a little. */
+/** Less than this is not counted: tens of thousands of connections hold a little. */
 export const NOTABLE_BYTES = 16 * 1024;
 
-/** The heap's limit is a share of the machine's memory, or of the container's. */
+/** Callers may use half of the heap. Node sets the heap's size by the memory of the machine or container. */
 export const memory = new HeldBytes<() => void>(getHeapStatistics().heap_size_limit / 2, (drop) => drop());
 
-/** Each kind of owner is sure of its part: whoever uses many addresses, or domains, takes nothing from users. */
+/**
+ * Users, strangers and homeservers are weighed against each other first. So a stranger with many addresses takes nothing from
+ * users.
+ */
 export const holdMemory = (
   kind: 'users' | 'strangers' | 'servers',
   owner: Owner,

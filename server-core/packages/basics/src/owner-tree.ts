@@ -1,19 +1,25 @@
 /**
- * What each owner holds or has had, weighed for every group that he belongs to. Many names of one owner are cheap (the
- * networks of one customer, the subdomains of one domain, the users of one homeserver), so every decision begins at the top
- * of his path. Neighbours who share a group by chance lose nothing: within it, too, the heaviest gives way.
+ * Weighs what each owner holds or has used. One person can easily have many names: the addresses of a network, subdomains, the
+ * users of an own homeserver. So names stand in groups, and every decision compares the widest groups first. Honest neighbours
+ * in a group lose nothing: within it, too, the heaviest gives way.
  */
 
-/** From the widest group to the owner himself. In one tree no owner's path is the beginning of another's. */
+/**
+ * The groups that an owner belongs to, the widest first, and then the owner's own name. In one tree no such path is the
+ * beginning of another.
+ */
 export type Owner = readonly string[];
 
 const NO_GROUPS = new Map<string, Group>();
 
 class Group {
   weight = 0;
-  /** Tens of thousands of owners have none. */
+  /** Owners have no groups inside, and tens of thousands of them share one empty map. */
   groups = NO_GROUPS;
-  /** Their names by weight, from when one is first asked for: among tens of thousands of equals none is looked for. */
+  /**
+   * The names of the groups inside, by weight. The table is made when the heaviest is first asked for: many trees never need
+   * it.
+   */
   #byWeight: Map<number, Set<string>> | undefined;
 
   heaviest(): string {
@@ -42,9 +48,12 @@ class Group {
   }
 }
 
-/** Of what is left, for one group; and for one in it of what that has left: a newcomer always finds room. */
+/**
+ * How much of the free room one of the widest groups may take, and how much of what that has left a group inside. So a
+ * newcomer always finds room.
+ */
 const [TOP_SHARE, SHARE] = [1 / 4, 1 / 2];
-/** Of a whole disk. While so much is free, nobody's share counts. */
+/** While this part of a disk is free, an owner may store more than the usual share. */
 const PLENTY = 1 / 8;
 
 export interface Room {
@@ -52,7 +61,7 @@ export interface Room {
   readonly total: number;
 }
 
-/** A user or a homeserver: all homeservers of one registered domain belong together. */
+/** The path of a user, or of a homeserver. All homeservers of one registered domain are in one group. */
 export const senderOf = (domain: string, userId = ''): Owner => [
   domain.split('.').slice(-2).join('.'),
   domain,
@@ -61,10 +70,10 @@ export const senderOf = (domain: string, userId = ''): Owner => [
 
 export class OwnerTree {
   readonly #all = new Group();
-  /** Owners and groups. */
+  /** How many owners and groups weigh something. */
   names = 0;
 
-  /** Of all owners. */
+  /** The weight of all owners together. */
   get weight(): number {
     return this.#all.weight;
   }
@@ -75,7 +84,7 @@ export class OwnerTree {
     return found?.weight ?? 0;
   }
 
-  /** `by` is less than nothing for what goes. */
+  /** Adds `by` to the owner's weight. A negative number takes away. */
   add(owner: Owner, by: number): void {
     let group = this.#all;
     group.weight += by;
@@ -88,7 +97,7 @@ export class OwnerTree {
     }
   }
 
-  /** Who gives way when there is too much in all. Of equals the one who came first. */
+  /** The owner who gives way when there is too much in all. Among equals it is the one who came first. */
   heaviest(): Owner {
     const path: string[] = [];
     for (let group: Group | undefined = this.#all; group && group.groups.size > 0; ) {
@@ -99,7 +108,10 @@ export class OwnerTree {
     return path;
   }
 
-  /** The heaviest where he weighs more than `owner` would with so much more; nobody (`[]`) otherwise. */
+  /**
+   * The heaviest owner, if `owner` would still weigh less with `by` more; otherwise `[]`. The widest groups in which the two
+   * differ are compared.
+   */
   heavierThan(owner: Owner, by: number): Owner {
     const heaviest = this.heaviest();
     const parting = heaviest.findIndex((name, depth) => name !== owner[depth]) + 1;
@@ -107,17 +119,23 @@ export class OwnerTree {
     return parting > 0 && weightIn(heaviest) > weightIn(owner) + by ? heaviest : [];
   }
 
-  /** Who weighs least in `had`, and his groups before him; of all that `isOpen`, and it is asked of the groups first. */
+  /**
+   * The owner who weighs least in `had`, where the widest groups are compared first. Owners and groups that aren't `isOpen`
+   * are left out.
+   */
   lightest(had: OwnerTree, isOpen: (owner: Owner) => boolean): Owner | undefined {
     return lightestIn(this.#all, had.#all, [], isOpen);
   }
 
-  /** Whether so much more of the owner's may be stored on a disk. Who has brought nothing yet is nobody's neighbour. */
+  /** Whether the owner may store `bytes` more on a disk. Only owners who have something there count as neighbours. */
   hasRoom(owner: Owner, bytes: number, { free, total }: Room): boolean {
     return free - bytes >= total * PLENTY || bytes <= this.roomFor(owner, free, 1 - PLENTY);
   }
 
-  /** For what can't be taken back: how much more the owner may have of what is free; `alone` is his share without neighbours. */
+  /**
+   * How much more the owner may take of `free`, where nothing can be taken back later. `alone`: the share of an owner without
+   * neighbours.
+   */
   roomFor(owner: Owner, free: number, alone = SHARE): number {
     let [left, group]: [number, Group | undefined] = [free, this.#all];
     for (const [depth, name] of owner.entries()) {
@@ -126,13 +144,16 @@ export class OwnerTree {
       const held = group?.weight ?? 0;
       const hasNeighbours = around > Number(group !== undefined);
       const part = (held + left) * (depth === 0 ? TOP_SHARE : hasNeighbours ? SHARE : alone);
-      // One thing fits for everybody, however little there is.
+      // Every owner may have one thing, however little room there is.
       left = Math.min(left, Math.max(part - held, held > 0 ? 0 : 1));
     }
     return left;
   }
 
-  /** Keeps `part` of every weight, and forgets who then weighs less than `least`: what he had still counts for his group. */
+  /**
+   * Shrinks all weights to `part` of what they were. Owners who then weigh less than `least` are forgotten, but what they had
+   * still counts for their groups.
+   */
   fade(part: number, least: number): void {
     const fadeIn = (group: Group): void => {
       for (const [name, next] of group.groups) {
@@ -158,7 +179,7 @@ function lightestIn(
   const weightIn = (name: string): number => had?.groups.get(name)?.weight ?? 0;
   const under = (name: string) =>
     lightestIn(group.groups.get(name) ?? group, had?.groups.get(name), [...path, name], isOpen);
-  // Mostly it is the first one, and thousands may wait.
+  // The lightest group mostly has an owner who is open. So it is tried before the others, which may be thousands, are sorted.
   const first = lightest(group.groups.keys(), weightIn);
   const found = first === undefined ? undefined : under(first);
   if (found) return found;

@@ -1,14 +1,20 @@
-/** Shares out what all together may do in a while: who comes new finds room, and what was refused counts for nothing. */
+/**
+ * Limits how often all callers together may do something in a while. A newcomer always finds room, and refused tries don't
+ * count.
+ */
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
 export interface PaceOptions {
-  /** Some thirty names can use it up: as much again is for whoever has done little. */
+  /**
+   * How often it may be done in `ms`. Some thirty callers can use this up, and then as much again is left for those who have
+   * done little.
+   */
   readonly most: number;
   readonly ms: number;
   readonly now?: () => number;
 }
 
-/** Says whether the owner may do it once more, and counts that; with 0 for `times` it only says so. */
+/** Whether the owner may do it now. The answer yes counts as done `times` times; with 0 it only tells. */
 export type Pace = (owner: Owner, times?: number) => boolean;
 
 export function createPace({ most, ms, now = Date.now }: PaceOptions): Pace {

@@ -2,5 +2,5 @@ export const MINUTE_MS = 60_000;
 export const HOUR_MS = 60 * MINUTE_MS;
 export const DAY_MS = 24 * HOUR_MS;
 
-/** No clock that is right shows less. */
+/** A clock that shows an earlier time is wrong. */
 export const EARLIEST_NOW = Date.UTC(2026, 6);

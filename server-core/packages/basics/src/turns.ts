@@ -1,15 +1,21 @@
-/** Work that all want at once takes turns by its owners' paths, and nobody is refused for what others ask. */
+/** Runs the jobs of many owners in turns, a few at a time. Who asks for a thousand things delays the others only a little. */
 import { AppError } from './app-error.ts';
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
 export interface TurnsOptions {
   /** How many jobs run at once. */
   readonly places: number;
-  /** For jobs that may take long: nobody gets so many places that a newcomer finds none. */
+  /** For jobs that may take long: no owner gets all places, so that a newcomer still finds one. */
   readonly isLong?: boolean;
-  /** Whoever has had least time is first, not whoever has had fewest turns. */
+  /**
+   * Whether the next turn goes to the owner whose jobs have taken least time. Otherwise it goes to the one who has had fewest
+   * turns.
+   */
   readonly byTime?: boolean;
-  /** Beyond it the longest line loses its last, with status 503. Absent: nobody is refused. */
+  /**
+   * The most jobs that wait. When there is one more, the owner with the longest line loses its last job, with status 503.
+   * Absent: nobody is refused.
+   */
   readonly maxWaiting?: number;
 }
 
@@ -19,17 +25,24 @@ interface Waiting {
   refuse(reason: AppError): void;
 }
 
-/** Runs the job when its owner's turn has come: first whoever has had least. The last job may take more places than are left. */
+/**
+ * Runs the job when its owner's turn has come; the owner who has had least goes first. One free place is enough to start a job
+ * that takes several `places`.
+ */
 export type Turns = <T>(owner: Owner, job: () => Promise<T>, places?: number) => Promise<T>;
 
 /**
- * Earlier turns or milliseconds count half once each who waits could have had so many, or `FEWEST` could: who comes late must not
- * go before all others for ever, nor a busy one count as new before the last of a thousand has had his turn.
+ * Earlier turns (or milliseconds) count half after a while: once there were some `EACH` for every owner who waits, and for
+ * `FEWEST` owners at least. Otherwise a latecomer would go before all others for ever. If they counted half sooner, a busy
+ * owner would seem new before the last of a thousand has had a turn.
  */
 const EACH = 50;
 const FEWEST = 20;
 const MAX_NAMES = 100_000;
-/** What takes longer was held up by something else: nobody waits until a thousand others have had as much. */
+/**
+ * The most milliseconds that count for one job. A job that takes longer was held up by something else, and its owner need not
+ * wait for that.
+ */
 const LONGEST_MS = 10;
 
 export function createTurns({
@@ -42,7 +55,7 @@ export function createTurns({
   const waiting = new OwnerTree();
   const had = new OwnerTree();
   const lines = new Map<string, Waiting[]>();
-  /** Whose they are matters only where somebody could keep all places. */
+  /** The owner of a place is noted for long jobs only. With short ones nobody can keep all places. */
   const hold = (owner: Owner, places: number): void => running.add(isLong ? owner : [], places);
 
   const mayStart = (owner: Owner): boolean => {
@@ -61,7 +74,7 @@ export function createTurns({
     if (!byTime) count(owner, taken);
   }
 
-  /** The first of the owner's line, or its last. */
+  /** Takes the first job out of the owner's line, or the last one. */
   function call(owner: Owner, end: 'shift' | 'pop'): Waiting | undefined {
     const name = owner.join(' ');
     const line = lines.get(name);
@@ -81,7 +94,7 @@ export function createTurns({
     }
   }
 
-  /** Nothing for who has it at once. */
+  /** Undefined when the job may start at once. */
   function turnOf(owner: Owner, taken: number): Promise<void> | undefined {
     if (waiting.weightOf(owner) === 0 && mayStart(owner)) {
       take(owner, taken);

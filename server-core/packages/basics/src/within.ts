@@ -1,4 +1,4 @@
-/** What `work` gives, or undefined when it takes longer than `ms`; it goes on all the same. */
+/** The result of `work`, or undefined when that takes longer than `ms`. The work itself goes on. */
 export const within = <T>(ms: number, work: Promise<T>): Promise<T | undefined> =>
   new Promise((give, fail) => {
     const timer = setTimeout(give, ms, undefined);

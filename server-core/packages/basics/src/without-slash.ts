@@ -1,2 +1,2 @@
-/** An address from somebody's settings, so that a path can follow it. */
+/** Removes the slashes at the end of an address, so that a path can follow it. */
 export const withoutSlash = (address: string): string => address.trim().replace(/\/+$/, '');

@@ -1,2 +1,5 @@
-/** Refuses a write that would undo what another device has just stored: whoever gets it reads again, and repeats. */
+/**
+ * The code of a write that was refused since it would undo what another device has just stored. The client reads again and
+ * repeats its change.
+ */
 export const CHANGED_MEANWHILE = 'changed-meanwhile';

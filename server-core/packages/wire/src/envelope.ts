@@ -2,11 +2,11 @@
 export interface RoutingFields {
   /** A user id; the homeserver of its domain stores the envelope. */
   to: string;
-  /** Always overwritten by the homeserver with the authenticated sender. */
+  /** The homeserver always writes the signed-in sender here. */
   from?: string;
-  /** Absent on rekey signals only. */
+  /** Missing in rekey signals only. */
   msgId?: string;
-  /** Absent: for every device of `to`. */
+  /** Absent: the envelope is for every device of `to`. */
   toDevice?: string;
   roomId?: string;
   type?: string;
@@ -31,5 +31,8 @@ export interface Envelope extends RoutingFields {
  * deleted by homeservers that look for stored copies first.
  */
 export const ownCopyOfPost = (msgId: string): string => `own-${msgId}`;
-/** The id under which they get the copy of an edit: who deletes the message finds it by that. */
+/**
+ * The id under which an author's devices get their copy of an edit. It names the message, so that the copy is found when the
+ * message is deleted.
+ */
 export const ownCopyOfEdit = (msgId: string, editedAt: number | ''): string => `edit-${msgId}:${editedAt}`;

@@ -1,21 +1,21 @@
 /** The frames that a homeserver sends over a device's live link. */
 import type { QueueKind } from './queues.ts';
 
-/** By `qid`, the number of its queue record, a device confirms an event; null when it could not be stored. */
+/** The number of an event's queue record, by which a device confirms the event. Null when the event could not be stored. */
 type QueueId = number | null;
 
-/** What every device of an account hears of, since it may be somebody else's doing. */
+/** Changes of an account that all its devices are told of, since somebody else may have made them. */
 export type AccountWarning =
   | { event: 'device-added'; deviceId: string; name: string; info?: object }
   | { event: 'vpn-device'; name: string }
   | { event: 'phrase-changed' }
-  /** The one before it holds again. */
+  /** The new recovery phrase doesn't count, and the one before it holds again. */
   | { event: 'phrase-refused' }
   | { event: 'password-changed'; deviceId: string | null }
   | { event: 'trustees-changed' }
   | { event: 'deleting'; deleteAt: number }
   | { event: 'delete-cancelled'; deleteAt: null }
-  /** All administrators hear of the new one. */
+  /** There is a new administrator. All others are told. */
   | { event: 'admin-granted'; name: string };
 
 /** Frames of events that also wait in a durable queue. */
@@ -67,7 +67,7 @@ type QueuedFrame =
     }
   | { type: 'oauth-site'; event: string; client_id: string; name: string; domain: string; qid: QueueId };
 
-/** Of rooms that may live with another homeserver, which then pushes them to users here. */
+/** Events of rooms. A room may live on another homeserver, which then pushes them to users here. */
 type RoomFrame =
   | { type: 'role'; roomId: string; role: string | null }
   | { type: 'owner'; roomId: string }
@@ -104,7 +104,7 @@ export type RealtimeFrame =
 
 export type FrameType = RealtimeFrame['type'];
 
-/** What other homeservers may push to users here: the events of rooms that live with them, and no others. */
+/** The only events that other homeservers may push to users here: those of rooms that live with them. */
 const ROOM_EVENTS: Readonly<Record<RoomFrame['type'] | 'channel-keyreq', true>> = {
   'channel-keyreq': true,
   role: true,

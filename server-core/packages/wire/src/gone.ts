@@ -1,4 +1,4 @@
-/** Recipients that do not exist, or no longer do: the codes, and the texts that people read. */
+/** Why nobody can write to a user: there is none of this name, or no longer. The codes, and the texts that people read. */
 export const GONE_TEXT = {
   'no-such-user': 'Такого пользователя нет',
   'user-deleted': 'Пользователь удалил аккаунт',

@@ -1,14 +1,14 @@
-/** How much homeservers take: a client offers no more. */
+/** The most that homeservers take. Clients send no more. */
 
-/** Characters of what only the user's own devices read, sealed: keys and settings. */
+/** Characters of a sealed object that only the user's own devices read, such as keys and settings. */
 export const MAX_OWN_COPY = 4 * 1024 * 1024;
-/** Of a sealed text in a room, or for somebody who has never written to its author. */
+/** Characters of a sealed message in a room, or to somebody who has never written to its author. */
 export const MAX_SEALED = 2 * 1024 * 1024;
-/** Of a room's key, sealed for one reader. */
+/** Characters of a room's key, sealed for one reader. */
 export const MAX_WRAPPED_KEY = 16 * 1024;
-/** Of a room or section: far more than one has had. Opening each takes a device a moment. */
+/** The most keys that are kept of a room or section, far more than any has had. A device needs a moment to open each. */
 export const MAX_EPOCHS = 10_000;
-/** Of a message in the archive. */
+/** Characters of a message in the archive. */
 export const MAX_ARCHIVED = 256 * 1024;
 
 /** Users in one question for their state. */
@@ -17,5 +17,8 @@ export const MAX_PEER_STATES = 300;
 export const MAX_THREADS = 500;
 /** Comments that move with their post. */
 export const MAX_MOVED_COMMENTS = 5000;
-/** Chunks that stay when all others are given back: what is cut off would be erased. */
+/**
+ * The chunks that a user names as still needed when all others are given back. From a list that was cut, needed ones would be
+ * erased.
+ */
 export const MAX_KEPT_CHUNKS = 200_000;

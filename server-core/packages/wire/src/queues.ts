@@ -1,10 +1,13 @@
-/** The durable events that are no messages: each waits in a queue until every device of the user has confirmed it. */
+/**
+ * The events that a homeserver keeps beside the messages. Each waits in a queue until every device of the user has confirmed
+ * it.
+ */
 import type { FrameType } from './frames.ts';
 
 interface QueueForm {
-  /** The frames in which its events are pushed. */
+  /** The frames in which the events of this queue are pushed. */
   readonly frames: readonly FrameType[];
-  /** Its list in an inbox reply; null for events that travel over the live link only. */
+  /** The list of an inbox reply that has the events. Null: they travel over the live link only. */
   readonly list: string | null;
 }
 

@@ -1,10 +1,13 @@
-/** The names of keeping periods. Homeserver and client must read every name alike: messages are deleted by it. */
+/**
+ * The names of the periods for which messages are kept. Homeserver and client must read every name alike, since messages are
+ * deleted by it.
+ */
 const MINUTE = 60;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 const LONGEST_CUSTOM = 3650 * DAY;
 
-/** Seconds by name. Infinite means that nothing is deleted by age. */
+/** Each name with its seconds. With the infinite one no message is deleted for its age. */
 export const RETENTIONS: Readonly<Record<string, number>> = {
   forever: Number.POSITIVE_INFINITY,
   '1y': 365 * DAY,
