@@ -1,15 +1,15 @@
-/** Puts the features of a folder together. */
+/** Puts the features of a folder together into one part of the client. */
 import type { Areas, Client } from './types/client.ts';
 
 type Part = (client: Client) => object;
-/** Has the members of every type in the union. */
+/** A type with the members of every type in the union. */
 type Joined<Union> = (Union extends unknown ? (member: Union) => void : never) extends (
   member: infer All,
 ) => void
   ? All
   : never;
 
-/** Adds members to the object that has those of other features. */
+/** Adds members to an object that already has those of other features. */
 export function provide(target: object, members: object): void {
   const taken = Object.keys(members).find((name) => name in target);
   if (taken) throw new Error(`Two features provide "${taken}"`);
@@ -17,8 +17,8 @@ export function provide(target: object, members: object): void {
 }
 
 /**
- * One feature of several. What `open` ones return stands on the client itself, but for what they have under the area's
- * name: that becomes one object, with all that the `inner` ones return.
+ * Makes one feature of several. What the `open` ones return becomes members of the client itself. What stands there under the
+ * area's name is joined with all that the `inner` ones return: other areas find it as `c.name`.
  */
 export const area =
   <Name extends keyof Areas, Open extends Part = never, Inner extends Part = never>(

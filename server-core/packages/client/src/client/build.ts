@@ -1,6 +1,6 @@
 /**
- * Settings of a build. A bundler defines these names, or a host sets them as globals before it loads the library.
- * They default to nothing where they name the services of one network.
+ * Settings of a build. A bundler defines these names, or a host sets them as globals before it loads the library. Those that
+ * name services of one network are empty by default.
  */
 declare const TARVESK_BANK_BASE: unknown;
 declare const TARVESK_PROMO_SITE: unknown;
@@ -20,7 +20,7 @@ export const PROMO_SITE_RU = PROMO_SITE.replace('://', '://ru.');
 export const HTTPS_ONLY_HOSTS: readonly string[] =
   typeof TARVESK_HTTPS_ONLY_HOSTS === 'string' ? TARVESK_HTTPS_ONLY_HOSTS.split(',').filter(Boolean) : [];
 
-/** The DNS record that announces new addresses of the network's services. */
+/** The name of the DNS record that announces new addresses of the network's services. */
 export const BOOTSTRAP_DNS_NAME =
   typeof TARVESK_BOOTSTRAP_DNS_NAME === 'string' ? TARVESK_BOOTSTRAP_DNS_NAME : '';
 
@@ -31,6 +31,9 @@ export const DOH_RESOLVERS: readonly string[] = (
     : 'https://cloudflare-dns.com/dns-query,https://dns.google/resolve'
 ).split(',');
 
-/** Homeservers, separated by commas, that also know where users' Favourites lie. They get the user's id and a token. */
+/**
+ * Homeservers, separated by commas, that also know where the backup of a user's Favourites lies. They get the user's id and a
+ * token.
+ */
 export const DRIVE_MIRRORS: readonly string[] =
   typeof TARVESK_DRIVE_MIRRORS === 'string' ? TARVESK_DRIVE_MIRRORS.split(',').filter(Boolean) : [];

@@ -1,13 +1,14 @@
 /**
- * What this device owes others, or still lacks. A duty finds that in the saved state each time, so nothing ends it but its being
- * done: all are tried at each connect, and one of which something is left is tried again after growing pauses.
+ * What this device still has to do for others or for itself, such as keys to hand out. Each duty reads from the saved state
+ * what is left, so it ends only when it is done. All are tried at each connect, and again after growing pauses while something
+ * is left.
  */
 import { joinedByName } from '@tarvesk/basics';
 import { retries } from '../util/timers.ts';
 import type { Connection } from './realtime/connection.ts';
 import type { Client } from './types/client.ts';
 
-/** Resolves with how much is left. */
+/** Tries to do the duty. Resolves with how much is left. */
 type Duty = (c: Client) => Promise<number>;
 
 const DUTIES = {
@@ -25,9 +26,9 @@ type DutyName = keyof typeof DUTIES;
 export interface Duties {
   /** Resolves after one try. */
   do(name: DutyName): Promise<void>;
-  /** Something was added to it that can't be done at once. */
+  /** To be called when there is something new to do that can't be done at once. */
   doSoon(name: DutyName): void;
-  /** Until the connection ends. */
+  /** Tries all duties now, and again until the connection ends. */
   start(): void;
 }
 
@@ -55,7 +56,7 @@ export function duties(c: Client): { duties: Duties } {
     lastLeft.set(name, left);
     const pause = pauseOf(name);
     if (left < before) pause?.reset();
-    // The next login connects anew.
+    // After the end of the login nothing can be done. The next login connects anew, and tries all duties.
     if (left === 0 || c.net.isAuthLost) return;
     if (left > before) pause?.soon();
     else pause?.later();
@@ -65,7 +66,7 @@ export function duties(c: Client): { duties: Duties } {
     duties: {
       do: (name) => run(name, () => attempt(name)),
 
-      // A try that fails itself says so with what is left.
+      // A running try will tell by itself what is left.
       doSoon: (name) => void (running.has(name) || pauseOf(name)?.soon()),
 
       start() {

@@ -1,4 +1,7 @@
-/** Which event kinds the library itself gives a meaning: a peer's unknown tag must never pass for one of them. */
+/**
+ * The kinds of events that the library itself gives a meaning. A peer's message with an unknown tag must never pass for one of
+ * them.
+ */
 import type { EventKind, OtherKind } from './types/events.ts';
 
 const KINDS: Record<EventKind, true> = {
@@ -81,6 +84,6 @@ const KINDS: Record<EventKind, true> = {
   'bank-conflict': true,
 };
 
-/** The tag as the kind of a general event, or null when the library gives that kind a meaning of its own. */
+/** The kind of an event whose tag the library does not know. Null when the library uses that kind itself. */
 export const otherKind = (tag: string): OtherKind | null =>
   Object.hasOwn(KINDS, tag) ? null : (tag as OtherKind);

@@ -1,4 +1,4 @@
-/** Every feature of the client. Their order does not matter. */
+/** The list of all features of the client, in any order. */
 
 import { admin } from './account/admin.ts';
 import { backupFile } from './account/backup-file.ts';
@@ -269,7 +269,7 @@ type Provided = MembersOf<(typeof features)[number]> | keyof ClientFields | keyo
 type Promised = { [K in keyof Client]-?: {} extends Pick<Client, K> ? never : K }[keyof Client];
 type None<Members extends never> = Members;
 
-/** An error here names members of `Client` that no feature provides: a feature is missing in a list. */
+/** A compiler error here names members of `Client` that no feature provides: a feature is missing in a list. */
 export type Forgotten = None<Exclude<Promised, Provided>>;
-/** An error here names members that a feature provides and `Client` does not know. */
+/** A compiler error here names members that a feature provides, and that `Client` does not know. */
 export type Undeclared = None<Exclude<Provided, keyof Client>>;

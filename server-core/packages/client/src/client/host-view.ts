@@ -1,4 +1,4 @@
-/** The client as a host sees it: without the members that features keep for each other. */
+/** The client as host apps see it, without the members that features have for each other. */
 import type { PositionFields } from './delivery/storing/reading-position.ts';
 import { TarveskClient as WholeClient } from './index.ts';
 import type { Areas, Client } from './types/client.ts';
@@ -23,7 +23,7 @@ export type { ClientOptions, DeviceInfo, EventSink, PersistHook } from './types/
 export type { AttachmentRecord, Gift, LinkPreviewCard, ReplyRef } from './types/inner.ts';
 export type { ClientState } from './types/state.ts';
 
-/** All other fields hold keys and positions. */
+/** The fields that host apps may use. All others hold keys and positions. */
 type HostField =
   | 'name'
   | 'userId'

@@ -32,7 +32,7 @@ import type { ClientState } from './types/state.ts';
 export type { ClientEvent, EventOf } from './types/events.ts';
 export type { ClientState } from './types/state.ts';
 
-// Later, a registration would break off half-way, with the name taken.
+// Without this test a registration would break off half-way, with the name taken.
 if (!('withResolvers' in Promise))
   throw new Error('@tarvesk/client needs Node.js 22, or a browser of 2024 or later');
 
@@ -49,7 +49,7 @@ export class TarveskClient {
   static readonly resolveBaseUrl = resolveBaseUrl;
   static readonly openBackupBlob = openBackupBlob;
   static readonly isRoomId = isRoomId;
-  /** Of a name that somebody has typed. */
+  /** Makes a user id of a name that somebody has typed. */
   static readonly userIdOf = userIdOf;
   static readonly GONE_CODES = GONE_CODES;
   static readonly goneError = goneError;
@@ -77,7 +77,7 @@ export class TarveskClient {
     return mirrorsInUse();
   }
 
-  /** Fails as a whole on a state that lacks a key or holds a damaged one. */
+  /** Makes a client of a saved state. Throws when the state lacks a key or holds a damaged one. */
   static fromState(state: ClientState): TarveskClient {
     const { name, userId, baseUrl, bankBase } = state;
     const client = new TarveskClient({ name, userId, baseUrl, bankBase });
@@ -90,7 +90,7 @@ export class TarveskClient {
     for (const feature of features) provide(this, feature(this));
   }
 
-  // Getters live here only: composing the features would freeze their value.
+  // Getters stand in this class: as members of a feature they would be read once, and keep that value.
   get baseUrl(): string {
     return addressOf(this, this.serverChoice);
   }

@@ -9,12 +9,12 @@ function linkName(link: string): string | null {
     const name = decodeURIComponent(raw.replaceAll('+', ' ')).trim().slice(0, 80);
     return name && !looksLikeRoomId(name) ? name : null;
   } catch {
-    // The name is only a courtesy: a damaged one is left out.
+    // A damaged name is left out: the link works without it.
     return null;
   }
 }
 
-/** Links into private rooms add a token to the id. */
+/** The room id alone. A link into a private room has a token behind it. */
 export const withoutToken = (roomId: string): string => roomId.split('~', 1)[0] ?? '';
 
 export function parseJoinLink(link: string): { roomId: string; name: string | null } {

@@ -1,6 +1,6 @@
 /**
- * Reads what the homeserver says and somebody relies on: each form here alone, into the type that all others use. What is
- * malformed is refused as a whole, since one place may take it for missing and the next for checked.
+ * Reads what the homeserver sends, and gives it a type that all other code can rely on. A malformed object is refused as a
+ * whole, or one place would take a part for missing and the next one for checked.
  */
 import { type Fields, idIn, isFields, isRoomId, isUserId, listOf, numberOr } from '@tarvesk/wire';
 import type { Device } from './devices/types.ts';
@@ -11,17 +11,17 @@ import type { DeviceManifest } from './types/state.ts';
 type Test = (value: unknown) => boolean;
 
 const isText = (value: unknown): value is string => typeof value === 'string';
-/** Homeservers take no longer one: a receipt that names it would be refused with all others in it. */
+/** Homeservers refuse a longer id. A receipt that names one would be refused together with all others in the request. */
 const isId: Test = (value) => idIn(value) !== null;
-/** A homeserver that isn't updated doesn't say who deletes: the recipient's names its domain. */
+/** An older homeserver doesn't tell who has deleted a message, but names the domain of the recipient's homeserver. */
 const isDomain: Test = (value) => isText(value) && isUserId(`x:${value}`);
 const isName: Test = (value) => isUserId(value) || isRoomId(value) || isDomain(value);
 
-/** Each member that is there passes its test; an empty text counts as none. */
+/** Whether each member that is there passes its test. An empty text counts as missing. */
 const fits = (value: Fields, tests: readonly [string, Test][]): boolean =>
   tests.every(([name, test]) => (value[name] ?? '') === '' || test(value[name]));
 
-/** Whom and what a frame or a record of a queue is about. */
+/** The users and rooms that a frame or a record of a queue may name. */
 const NAMES = Object.entries({ roomId: isRoomId, from: isUserId, userId: isUserId, peer: isName });
 
 export const isAboutSomebody = (record: Fields): boolean => fits(record, NAMES);
@@ -43,7 +43,10 @@ const ROUTING = Object.entries({
   handshake: isHandshake,
 });
 
-/** In about the characters of its JSON, which isn't written for each text of a long backlog. */
+/**
+ * Whether the object has at most `max` characters, counted roughly. To write the JSON of each text would slow down a long
+ * backlog.
+ */
 function isShort(value: Fields, max: number, beside: readonly string[] = []): boolean {
   let length = 0;
   for (const name in value) {
@@ -57,7 +60,7 @@ function isShort(value: Fields, max: number, beside: readonly string[] = []): bo
 }
 
 const SEALED = ['payload', 'selfsync'];
-/** All but the text itself. Two hundred epoch keys take half of it. */
+/** The most characters of an envelope beside its sealed text. A share of two hundred epoch keys takes half of it. */
 const MAX_ABOUT = 128 * 1024;
 
 const isEnvelope = (value: unknown): value is ReceivedEnvelope =>
@@ -70,7 +73,10 @@ export const feedRows = (messages: unknown): FeedRow[] =>
       : [],
   );
 
-/** Keys and device lists of many people are saved with each state. Honest ones take two kilobytes. */
+/**
+ * The most characters of a user's keys or device list. Those of many people are saved with each state, and honest ones have
+ * two thousand.
+ */
 const MAX_SAVED = 20 * 1024;
 
 const KEYS = ['pgpPublicKey', 'identityKey', 'signedPreKey', 'signedPreKeySignature'];
@@ -80,7 +86,7 @@ const MORE_KEYS = Object.entries({
   oneTimePreKeys: Array.isArray,
 });
 
-/** The keys of an account or of a device. Whether they are signed is for its user to test. */
+/** Reads the keys of an account or a device. The caller has to check their signatures. */
 export const readBundle = (value: unknown): PublicBundle | null =>
   isFields(value) &&
   KEYS.every((name) => isText(value[name]) && value[name]) &&
@@ -89,7 +95,7 @@ export const readBundle = (value: unknown): PublicBundle | null =>
     ? (value as unknown as PublicBundle)
     : null;
 
-/** Lists are signed with commas between the ids. */
+/** A device id has no comma: commas stand between the ids of a signed list. */
 const isDeviceId = (value: unknown): value is string => idIn(value)?.includes(',') === false;
 
 export const readDevices = (devices: unknown): Device[] =>

@@ -42,7 +42,7 @@ export interface PasswordOptions {
 /** The key derived from the password, or the password itself. */
 export type Proof = { authKey: string; password?: undefined } | { authKey?: undefined; password: string };
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface AccountMembers {
   /** Makes the account that `userId` names. */
   register(password: string, options?: { inviteCode?: string } & PasswordOptions): Promise<Fields>;
@@ -79,7 +79,7 @@ export interface AccountMembers {
   ): Promise<LoginReply>;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface Account {
   /** Whether the homeserver offers auth v2; unset until it has answered. */
   hasAuthV2?: boolean;

@@ -49,14 +49,14 @@ interface RowOptions {
   isOutlived?: (event: ClientEvent) => boolean;
 }
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface DeliveryMembers {
   commit(options?: { force?: boolean }): Promise<boolean>;
   /** One page of the inbox, decoded but not emitted. */
   receive(): Promise<ClientEvent[]>;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface Delivery {
   readonly position: ReadingPosition;
   readonly gaps: InboxGaps;

@@ -22,7 +22,7 @@ export interface OwnDevice {
 
 type KeyEvent = Omit<EventOf<'key-changed'>, 'at'> | Omit<EventOf<'key-unverified'>, 'at'>;
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface DevicesMembers {
   /**
    * Lists this device, so that others write to it too. Call it after each sign-in. `anew`: the account's keys are lost for good,
@@ -45,7 +45,7 @@ export interface DevicesMembers {
   acceptKeyChange(userId: string, newFp?: string): Promise<string>;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface Devices {
   reannounce(): void;
   isManifestStale(reply: Fields | null | undefined): boolean;

@@ -8,7 +8,7 @@ import type { EpochKey } from '../types/keys.ts';
 import type { EkStore, PendingEnvelope } from '../types/state.ts';
 import type { WaitingList } from './waiting-list.ts';
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface EpochKeys {
   waiting: WaitingList;
   /** Messages that have got their key, and that the host has not stored yet. */

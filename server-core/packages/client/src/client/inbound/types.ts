@@ -14,7 +14,7 @@ export interface DecodeOptions {
   quiet?: boolean;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface Inbound {
   /** Synchronous; never raises. Network work starts in the background and never changes the result. */
   decode(env: ReceivedEnvelope, noReestablish?: boolean, options?: DecodeOptions | null): ClientEvent;

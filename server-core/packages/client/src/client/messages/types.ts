@@ -44,7 +44,7 @@ export interface PeerState {
 
 export type SendOptions = Pick<TextParts, 'silent' | 'reply' | 'fwd'>;
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface MessagesMembers {
   /** Resolves also when nothing was sent: look at `delivered`, `queued` and `reason`. Raises when the peer's account has ended. */
   send(peerId: string, text: string, preview?: unknown, options?: SendOptions | null): Promise<SendResult>;
@@ -66,7 +66,7 @@ export interface MessagesMembers {
   flushReads(): Promise<void>;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface Messages {
   readonly stamps: Stamps;
 

@@ -6,7 +6,7 @@ import type { CountingFetch } from '../../traffic/metered-fetch.ts';
 import type { Pulse } from './body.ts';
 import type { Outbox } from './outbox.ts';
 
-/** Flat on the client; hosts see those without a leading underscore. */
+/** Members of the client object itself. Host apps see those without a leading underscore. */
 export interface NetMembers {
   /**
    * `auth` false sends no token, and a 401 is then no lost session. `moved`: bytes that the homeserver has to bring or to
@@ -31,7 +31,7 @@ export interface Question<Answer> {
   readonly isRepeatable?: boolean;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface Net {
   readonly outbox: Outbox;
   /** Smoothed round-trip time, ms. */

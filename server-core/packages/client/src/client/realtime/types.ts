@@ -35,7 +35,7 @@ export interface SocketOptions {
 
 export type OpenSocket = (url: string, handlers: SocketHandlers, options?: SocketOptions) => LiveSocket;
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface RealtimeMembers {
   ws: LiveSocket | null;
   /** Stays connected until `disconnectRealtime`, through breaks of the line too. */
@@ -48,7 +48,7 @@ export interface RealtimeMembers {
   forceReconnect(): void;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface LiveLink {
   onEvent?: EventSink;
   /** The present connection. Before the first connect, one that does nothing stands for it. */

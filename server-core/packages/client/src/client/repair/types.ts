@@ -2,7 +2,7 @@
 import type { Device } from '../devices/types.ts';
 import type { ReceivedEnvelope } from '../types/envelope.ts';
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface RepairMembers {
   /** When messages of a peer stay unreadable: starts all sessions with him anew. */
   resetPeerSessions(peerId: string): Promise<boolean>;
@@ -10,7 +10,7 @@ export interface RepairMembers {
   _onRekeyRequest(peerId: string, want?: readonly string[]): Promise<void>;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface SessionRepair {
   renewedAt: Map<string, number>;
 

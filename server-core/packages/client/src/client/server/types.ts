@@ -23,7 +23,7 @@ interface ServerInfo {
   relayUrl: unknown;
 }
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface ServerMembers {
   relayUrls?: unknown[] | null;
   rebaseIfInsecure(): Promise<boolean>;
@@ -41,7 +41,7 @@ export interface ServerMembers {
   serverChoiceHost(): string;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface ServerChoice {
   /** Null: there is none; undefined: the homeserver is too old to say. */
   udpRelay?: Fields | null | undefined;

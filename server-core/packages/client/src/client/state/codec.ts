@@ -1,4 +1,4 @@
-/** The one writer and reader of the saved state. */
+/** Writes and reads the saved state. Nothing else does. */
 import { AppError, withoutSlash } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
 import type { AccountSecret } from '../account/types.ts';
@@ -30,7 +30,7 @@ const savePrivateState = ({ signedPreKey, oneTimePreKeys }: PreKeyState): SavedP
   oneTimePreKeys: oneTimePreKeys.map((key) => ({ id: key.id, ...pairToHex(key) })),
 });
 
-/** What an account and each of its devices have alike. */
+/** The saved form of the keys that an account has, and each of its devices as well. */
 export const saveKeys = ({ identityKey }: DeviceIdentity, { publicBundle, privateState }: PreKeys) => ({
   identityKey: pairToHex(identityKey),
   publicBundle,
@@ -42,7 +42,7 @@ const loadPrivateState = ({ signedPreKey, oneTimePreKeys }: SavedPrivateState): 
   oneTimePreKeys: oneTimePreKeys.map((key) => ({ id: key.id, ...pairFromHex(key) })),
 });
 
-/** The device's own keys under the account's OpenPGP key. */
+/** Reads the saved keys of this device. They belong to the account's OpenPGP key. */
 export const deserializeDevice = (
   device: SavedDevice,
   pgp: PgpKeyPair,
@@ -76,7 +76,7 @@ const rows: Row[] = Object.entries<SavedField<unknown, unknown>>(savedFields).ma
   member: Object.entries(MEMBER_NAMES).find(([name]) => name === state)?.[1] ?? state,
 }));
 
-/** Writes members through the table of saved fields, which has the type of each. */
+/** Sets all members of the client that are saved. The table of saved fields has the type of each. */
 function setMembers(c: object, newValue: (row: Row) => unknown): void {
   for (const row of rows) Reflect.set(c, row.member, newValue(row));
 }
@@ -109,14 +109,14 @@ export const serializeState = (c: Client): ClientState => ({
   device: saveDevice(c),
 });
 
-/** Fills a new object. States of earlier versions may lack any field but the account's keys. */
+/** Fills a new client object. States of earlier versions may lack any field but the account's keys. */
 export function restoreState(c: Client, state: ClientState): void {
   const { pgp } = state;
   if (!pgp?.privateKey || !pgp.publicKey)
     throw new AppError('В сохранённом состоянии нет ключей аккаунта', { code: 'keys-missing' });
   setMembers(c, (row) => loadField(row, state));
   c.contacts = loadContacts(state);
-  // Earlier versions saved the address of the chosen node as the first one.
+  // Earlier versions saved the address of the chosen node as `baseUrl`, and the home address beside it.
   if (state.serverChoice && state.homeBase) c.homeBase = withoutSlash(state.homeBase);
   if (state.deviceId) c.deviceId = state.deviceId;
   c.delivery.position.restore(state);
@@ -127,7 +127,7 @@ export function restoreState(c: Client, state: ClientState): void {
   if (state.device) Object.assign(c, deserializeDevice(state.device, pgp, c.name, c.userId));
 }
 
-/** Takes sessions, keys and positions of a machine's older state into a fresh login of the same account. */
+/** Takes sessions, keys and reading positions into a new login, from an older state of the account on the same machine. */
 function adopt(c: Client, state: ClientState): void {
   setMembers(c, (row) => {
     const own: unknown = Reflect.get(c, row.member);

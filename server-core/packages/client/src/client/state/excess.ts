@@ -1,30 +1,36 @@
-/** What is too much in a collection that others fill. */
+/** Decides what has to go from a saved collection that others fill: first what strangers have sent. */
 import { heaviestOf, weightOfAll } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
 import { ownerOf } from '../net/other-homes.ts';
 import { roomOfKey } from '../rooms/keys/circle.ts';
 import type { Client } from '../types/client.ts';
 
-/** What strangers may have of the room in any case: else nobody could write to a bot with thousands of users for the first time. */
+/**
+ * The part of a collection that strangers can always fill. Without it nobody new could write to a bot that has thousands of
+ * users.
+ */
 export const OF_STRANGERS = 1 / 10;
 
-/** How many places a collection has that the host writes with each state. */
+/** How many places a collection of messages has. The host writes all of them each time it saves the state. */
 export const PLACES = 500;
 const PLACE_CHARS = 8 * 1024;
 
 const sizes = new WeakMap<object, number>();
 
-/** Characters in the saved state. Kept, since it is asked of all with each new one. */
+/** How many characters the item takes in the saved state. The number is kept, since with each new item it is asked of all. */
 export function sizeOf(item: object): number {
   const size = sizes.get(item) ?? JSON.stringify(item).length;
   sizes.set(item, size);
   return size;
 }
 
-/** A long one takes several, and thousands of people may write a first text at once. */
+/**
+ * How many places a message takes: a long one several, a short one a small part. Thousands of people may write a first text at
+ * once.
+ */
 export const placesOf = (item: object): number => Math.max(1 / 16, sizeOf(item) / PLACE_CHARS);
 
-/** What has to go where all weighs more than `max`. Strangers give way first, and among equals whoever has most. */
+/** The items that have to go when all together weigh more than `max`. Items of strangers go first, and of whoever has most. */
 export function excessOf<Item>(
   c: Client,
   items: Iterable<Item>,
@@ -42,15 +48,15 @@ export function excessOf<Item>(
   return [...gone, ...heaviestOf(friends, left)].map(({ item }) => item);
 }
 
-/** What stays of them, in its order. */
+/** The items that may stay, in their order. */
 export function withoutExcess<Item>(...args: Parameters<typeof excessOf<Item>>): Item[] {
   const gone = new Set(excessOf(...args));
   return Array.from(args[1]).filter((item) => !gone.has(item));
 }
 
 /**
- * What is noted of rooms and their sections. Of the homeserver that has most the newest go first: strangers put the user into
- * any number of rooms, and fill them.
+ * Notes about rooms and sections, by their ids: as many as `max` characters hold. Strangers can put the user into any number
+ * of rooms and fill them. So the homeserver whose rooms take most loses notes first, and the newest of them.
  */
 export function roomsWithin<Saved>(byName: ReadonlyMap<string, Saved>, max: number): Record<string, Saved> {
   const all = Array.from(byName, (item) => ({

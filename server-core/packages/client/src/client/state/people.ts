@@ -1,6 +1,6 @@
 /**
- * What the state holds of other people, weighed as a whole by whose it is. All strangers share a small room: of the homeserver that
- * has most, the oldest are let go, and met once more with their next message.
+ * Bounds what the saved state holds of other people. All strangers together have a small part of it. When that is full, the
+ * homeserver whose users take most loses its oldest strangers. They are known again with their next message.
  */
 import { heaviestOf, type Weighed } from '@tarvesk/basics';
 import { homeOf, isUserId } from '@tarvesk/wire';
@@ -10,16 +10,19 @@ import { dropSession } from '../repair/rebuild.ts';
 import type { Client } from '../types/client.ts';
 import { sizeOf } from './excess.ts';
 
-/** Characters of the saved state. */
+/** Characters of the saved state for all strangers together. */
 const OF_STRANGERS = 3 * 2 ** 20;
-/** Some of them have lists and keys without end, or homeservers that do. */
+/** Characters for all friends. A friend's homeserver, too, may send device lists and keys without end. */
 const OF_FRIENDS = 2 ** 25;
-/** Their roots and newest keys stay longer than all else: another root is noticed, and what they write next can be read. */
+/**
+ * Characters for strangers' root keys and newest epoch keys, which stay longer than all else. So a changed root is noticed,
+ * and a stranger's next message can be read.
+ */
 const KNOWN_OF_STRANGERS = 6 * 2 ** 20;
-/** The one that somebody writes under, and the next one. */
+/** How many epoch keys stay of each stranger: the one in use and the next one. */
 const NEWEST_KEYS = 2;
 
-/** About as many characters as each takes. */
+/** About how many characters each of these takes. */
 const [ROOT, SESSION, CHAIN_KEY, EPOCH_KEY] = [100, 700, 80, 200];
 
 const keyCount = (c: Client, user: string): number => Object.keys(c.ek.peers[user] ?? {}).length;
@@ -27,7 +30,7 @@ const keyCount = (c: Client, user: string): number => Object.keys(c.ek.peers[use
 function weighed(c: Client): Map<string, number> {
   const weights = new Map<string, number>();
   const add = (user: string, weight: number) => weights.set(user, (weights.get(user) ?? 0) + weight);
-  // In the order in which they were met.
+  // Contacts stand in the order in which they were met, so that the oldest go first.
   for (const [user, { learnt }] of c.contacts)
     if (isUserId(user)) add(user, learnt.list ? sizeOf(learnt.list) : 0);
   for (const [addr, { skipped, recent }] of c.sessions)
@@ -39,7 +42,7 @@ function weighed(c: Client): Map<string, number> {
   return weights;
 }
 
-/** All that they can say again. What the user has said of them stays. */
+/** Forgets what the devices of these users can send again. What the user has said of them stays. */
 function letGo(c: Client, users: ReadonlySet<string>): void {
   if (users.size === 0) return;
   for (const addr of [...c.sessions.keys()]) if (users.has(userAt(addr))) dropSession(c, addr);
@@ -59,7 +62,7 @@ function letGo(c: Client, users: ReadonlySet<string>): void {
 const tooMuch = (items: readonly Weighed<string>[], max: number): string[] =>
   heaviestOf(items, max).map(({ item }) => item);
 
-/** Before each save: the state has grown by what came since the last one. */
+/** To be called before each save, since the state grows with every message. */
 export function makeRoom(c: Client): void {
   const weights = weighed(c);
   const unknown = c.epoch.strangersAmong(weights.keys());

@@ -6,11 +6,14 @@ export const SEEN_MAX = 3000;
 
 const MARK = '|||';
 
-/** Names the sender, so that nobody can use up another's message id; devices are whatever the homeserver says. */
+/**
+ * The key names the sender, so that nobody can use up another's message id. It names no devices, since a homeserver can write
+ * any.
+ */
 const seenKey = ({ msgId, from }: SeenFields): string | null =>
   msgId ? `${msgId}${MARK}${from ?? ''}` : null;
 
-/** States of earlier versions hold these forms. */
+/** The keys under which earlier versions have saved the envelope. */
 function oldKeys({ msgId, from, fromDevice, toDevice }: SeenFields): string[] {
   const key = `${msgId}|${fromDevice ?? ''}|${toDevice ?? ''}`;
   return [key, `${key}|${from ?? ''}`];
@@ -19,7 +22,7 @@ function oldKeys({ msgId, from, fromDevice, toDevice }: SeenFields): string[] {
 export function seenEnvelopes(c: Client): SeenEnvelopes {
   const unstored = new Set<string>();
   const has = (key: string): boolean => unstored.has(key) || c.seen.has(key);
-  /** The oldest key comes first. */
+  /** Whether keys of an earlier version are left. They are the oldest, and so the first. */
   const hasOldKeys = (): boolean => c.seen.values().next().value?.includes(MARK) === false;
 
   return {
@@ -33,7 +36,7 @@ export function seenEnvelopes(c: Client): SeenEnvelopes {
     markSeen(envelope) {
       const key = seenKey(envelope);
       if (!key || has(key)) return;
-      // It grows by a stored batch at a time, so few come here: it takes a pass over all.
+      // To cut the set takes a pass over all keys. That happens once for each stored batch, not with each message.
       if (c.seen.size > SEEN_MAX) c.seen = new Set([...c.seen].slice(-SEEN_MAX));
       unstored.add(key);
       c.delivery.commits.batch().stored.push(() => {

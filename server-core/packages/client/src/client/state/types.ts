@@ -3,23 +3,23 @@ import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { ClientState } from '../types/state.ts';
 
-/** Flat on the client; hosts see those without a leading underscore. */
+/** Members of the client object itself. Host apps see those without a leading underscore. */
 export interface StateMembers {
   /** Makes the identity of a new account or device, with 20 prekeys. */
   init(): Promise<Client>;
-  /** Valid once an identity exists. The result holds every secret of the account. */
+  /** To be called once an identity exists. The result holds every secret of the account. */
   serializeState(): ClientState;
-  /** Takes sessions, keys and positions of an older state of the same account; false when it is another's. */
+  /** Takes over sessions, keys and reading positions from an older state. False when that is another account's. */
   adoptSessionsFrom(state: ClientState | null | undefined): boolean;
-  /** One diagnostics line for the host. Never a secret, an address of the socket or a state. */
+  /** Gives the host a line for its diagnostics. It never holds a secret, a socket's address or a state. */
   _log(line: string): void;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface SeenEnvelopes {
   seenKey(envelope: SeenFields): string | null;
   isSeen(envelope: SeenFields): boolean;
-  /** In memory only, until the host has stored the text. */
+  /** Remembers the envelope in memory, and in the saved state once the host has stored its text. */
   markSeen(envelope: SeenFields): void;
 }
 

@@ -1,4 +1,4 @@
-/** What a new client object starts with. */
+/** The first values of fields that are not saved. */
 import { TrafficMeter } from '../../traffic/meter.ts';
 import type { UnsavedFields } from '../types/fields.ts';
 import type { ClientOptions } from '../types/host.ts';

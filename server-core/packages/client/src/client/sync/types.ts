@@ -13,7 +13,7 @@ export interface SelfEnvelopeExtra {
   sp?: string | null;
 }
 
-/** What hosts call. */
+/** The members that host apps call. */
 export interface SyncMembers {
   /** The user's other devices get a `sync-read` event for this chat. */
   markReadSync(convId: string): Promise<void>;
@@ -41,7 +41,7 @@ export interface SyncMembers {
   _resyncSelfSettings(): Promise<void>;
 }
 
-/** What only areas use: hosts don't see it. */
+/** The members that areas of the client have for each other. Host apps do not see them. */
 export interface OwnDeviceSync {
   readonly changes: SharedChanges;
 
