@@ -1,5 +1,6 @@
 /** Messages and edits of the live link, up to the point where the inbox has to take over. */
 import { type Fields, numberOr, QUEUE_KINDS } from '@tarvesk/wire';
+import { LEAP } from '../delivery/storing/reading-position.ts';
 import { SPENT_MAX, spentKeys } from '../delivery/storing/spent-keys.ts';
 import { feedRows } from '../outside.ts';
 import type { Client } from '../types/client.ts';
@@ -9,12 +10,12 @@ import type { FrameTable } from './frames.ts';
 const BURST_MAX = 200;
 
 export function historyFrames(c: Client) {
-  const isInOrder = (): boolean => !c._cursorFrozen;
+  const isNext = (seq: number): boolean => !c._cursorFrozen && seq <= c.cursor + LEAP;
 
   /** A live message that would overtake others, or come faster than the host stores, is left to the inbox. */
-  function mustWait(): boolean {
+  function mustWait(seq: number): boolean {
     const isBurst = !c.delivery.isCaughtUp && ++c.link.connection.burst > BURST_MAX;
-    return isBurst || !isInOrder() || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
+    return isBurst || !isNext(seq) || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
   }
 
   return {
@@ -32,9 +33,9 @@ export function historyFrames(c: Client) {
       // Keys come at once, since messages in the inbox may wait for them. A copy that names a chat must not overtake the message
       // that it changes.
       const isKey = kind === 'ek-share' || (isOwn && !sp && !roomId);
-      const isFree = isKey || (isOwn && isInOrder());
-      if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait()) c.link.leaveToInbox();
-      else c.delivery.takeRow(row, { inOrder: isInOrder() });
+      const isFree = isKey || (isOwn && isNext(row.seq));
+      if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait(row.seq)) c.link.leaveToInbox();
+      else c.delivery.takeRow(row, { inOrder: isNext(row.seq) });
     },
 
     backlog({ more, queue }) {
@@ -46,17 +47,17 @@ export function historyFrames(c: Client) {
       if (!row) return;
       // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
       const mayLeave = c.delivery.acknowledges();
-      if (mustWait() && mayLeave) {
+      if (mustWait(row.seq) && mayLeave) {
         c.link.leaveToInbox();
         return;
       }
       // The edit came before its message, which the homeserver now takes for a repetition: no other frame brings it.
-      if (row.envelope.ek && isInOrder() && row.seq > c.cursor) {
+      if (row.envelope.ek && isNext(row.seq) && row.seq > c.cursor) {
         c.delivery.takeRow({ ...row, at: row.at ?? c.nowMs() });
       }
       if (mayLeave && c.delivery.gaps.isOpen('edit')) c.link.leaveToInbox('edit');
       else c.delivery.takeEdit(row.envelope, numberOr(frame.qid, 0));
-      if (isInOrder()) c.delivery.position.advance(row.seq);
+      if (isNext(row.seq)) c.delivery.position.advance(row.seq);
     },
   } satisfies Partial<FrameTable>;
 }

@@ -58,6 +58,12 @@ export interface ReadingPosition {
 
 type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
 
+/**
+ * Homeservers number the messages of all users together, so honest positions leap, too: behind a longer one than this only the
+ * inbox can tell where the feed ends.
+ */
+export const LEAP = 1_000_000;
+
 export function readingPosition(client: Client): PositionFields & { delivery: Pick<Delivery, 'position'> } {
   const c: Client & Own = client;
   /**
