@@ -97,29 +97,6 @@ test('an answer that is faster than that of the homeserver finds its call', asyn
   assert.partialDeepStrictEqual((await next(anna)).call, { event: 'answer', callId });
 });
 
-test('an old call that is offered once more to another device has nobody to hear', async (t) => {
-  const { anna, boris, device, next } = await callers(t);
-  const { call } = await anna.startCall(BORIS);
-  t.after(() => call.hangup());
-  const offer = await next(boris);
-  const heard: string[] = [];
-  const hear = (name: string) => ({ onMedia: () => heard.push(name), onRaw: () => raw.add(name) });
-  const raw = new Set<string>();
-  const taken = await boris.acceptCall(ANNA, offer.call, hear('phone'));
-  t.after(() => taken.hangup());
-  await next(anna);
-  // The relay plays the phone's packets to the tablet too.
-  const tablet = await device(BORIS, 'b2');
-  const again = await tablet.acceptCall(ANNA, offer.call, hear('tablet'));
-  t.after(() => again.hangup());
-  raw.clear();
-  await until(() => {
-    call.sendMedia(Buffer.from('алло'));
-    return raw.size === 2 && heard.length > 0;
-  });
-  assert.ok(!heard.includes('tablet'));
-});
-
 test('an offer that nobody can answer any more is a missed call', async (t) => {
   const { anna, boris, signals, next } = await callers(t);
   const offer = (callId: string) => anna.callOffer(BORIS, { callId, mediaKey: KEY });
@@ -246,19 +223,21 @@ test('whoever gives up while a call is being set up leaves nobody ringing', asyn
   assert.deepEqual(heard, ['offer', 'hangup']);
 });
 
-test('a call needs its ticket, unless the homeserver knows none', async (t) => {
-  const { anna, office, tickets } = await callers(t);
+test('a call goes ahead without a ticket when the homeserver gives none', async (t) => {
+  const { anna, boris, next, tickets } = await callers(t);
   let asked = 0;
-  tickets.answer = () => {
-    asked++;
-    throw refused(503);
-  };
-  await assert.rejects(anna.startCall(BORIS), { status: 503 });
-  assert.deepEqual([asked, office.posted.length], [3, 0]);
-  tickets.answer = () => {
-    throw refused(404);
-  };
-  assert.equal(await anna.relayTicket('11111111'), null);
+  for (const status of [503, 404]) {
+    tickets.answer = () => {
+      asked++;
+      throw refused(status);
+    };
+    const { call, callId } = await anna.startCall(BORIS);
+    call.hangup();
+    assert.equal((await next(boris)).call.relayTicket, null);
+    await anna.hangupCall(BORIS, callId);
+    await next(boris);
+  }
+  assert.equal(asked, 4, 'a server that fails is asked three times');
 });
 
 test('a lost answer is repeated as the same message', async (t) => {

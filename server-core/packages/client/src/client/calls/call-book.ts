@@ -110,7 +110,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
     const { answeredBy } = call;
     // Two devices of the peer may answer at once. By the same rule they decide themselves which of them keeps the call.
     const isTaken = answeredBy === undefined || (device && answeredBy && device <= answeredBy);
-    if (isTaken) call.takenBy(device, nonEmpty(event.call.salt));
+    if (isTaken) call.answeredBy = device;
     if (answeredBy !== undefined) event._ignore = true;
   }
 

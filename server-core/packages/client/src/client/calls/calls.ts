@@ -22,23 +22,13 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
     hangUp: ({ peer, callId }) => void c.hangupCall(peer, callId).catch(() => {}),
   });
 
-  function signal(
-    peer: string,
-    callId: string,
-    said: { event: 'answer' | 'hangup'; salt?: string },
-    isWanted?: () => boolean,
-  ) {
-    const inner = { t: 'call' as const, ...said, callId, msgId: randomHex(8) };
+  function signal(peer: string, callId: string, event: 'answer' | 'hangup', isWanted?: () => boolean) {
+    const inner = { t: 'call' as const, event, callId, msgId: randomHex(8) };
     return sendSurely((): Promise<SendResult> => c.messages.sendObject(peer, inner), isWanted);
   }
 
-  const answer = (held: HeldCall, salt: string | null = null) =>
-    signal(
-      held.peer,
-      held.callId,
-      { event: 'answer', ...(salt && { salt }) },
-      () => !held.hasEnded && !book.isOver(held.peer, held.callId),
-    );
+  const answer = (held: HeldCall) =>
+    signal(held.peer, held.callId, 'answer', () => !held.hasEnded && !book.isOver(held.peer, held.callId));
 
   function newLeg(
     { onMedia, onRaw, onCtrl, onPath, log }: CallSetup,
@@ -92,7 +82,6 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
             relayTicket: ticket,
             media: options.video ? ('video' as const) : ('audio' as const),
             udp,
-            salted: true,
           };
           held.wasOffered = true;
           sending = c.messages.sendObject(peer, writeOffer(offer, c.nowMs()));
@@ -115,7 +104,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
     },
 
     async acceptCall(peer, offer, options = {}) {
-      const { callId, mediaKey, relays, relayTicket: ticket, udp: offered, salted } = readOffer(offer);
+      const { callId, mediaKey, relays, relayTicket: ticket, udp: offered } = readOffer(offer);
       if (book.isOver(peer, callId)) throw callOver();
       const held = new HeldCall({ peer, callId, isOwn: false });
       book.hold(held);
@@ -123,10 +112,8 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
         return await held.setUp(options.signal, async () => {
           const udp = options.udp ? await held.step(meetingPoint(offered)) : null;
           const leg = newLeg(options, { callId, mediaKey: hexToBytes(mediaKey), relays, ticket }, udp);
-          const salt = salted ? randomHex(16) : null;
-          leg.useSalt(salt);
           const call = await held.join(leg);
-          const result = await held.step(answer(held, salt));
+          const result = await held.step(answer(held));
           if (!isOut(result)) throw notSent(result);
           return call;
         });
@@ -161,7 +148,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
 
     hangupCall(peer, callId) {
       book.close(peer, callId);
-      return signal(peer, callId, { event: 'hangup' });
+      return signal(peer, callId, 'hangup');
     },
 
     async callTaken(peer, callId, how = 'answer') {

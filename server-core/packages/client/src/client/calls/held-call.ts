@@ -36,12 +36,6 @@ export class HeldCall {
     return this.#leg?.hasEnded ?? false;
   }
 
-  /** Notes which device of the peer has taken the call. */
-  takenBy(device: string | null, salt: string | null): void {
-    this.answeredBy = device;
-    this.#leg?.useSalt(salt);
-  }
-
   end(reason: Error): void {
     this.#stop.abort(reason);
     this.#leg?.hangup();

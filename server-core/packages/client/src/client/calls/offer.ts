@@ -25,20 +25,12 @@ export interface CallOffer {
   readonly relayTicket: string | null;
   readonly media: CallMedia;
   readonly udp: UdpSettings | null;
-  /**
-   * The answer brings a salt for the key. Without it a homeserver could repeat an old call's offer to another device and play
-   * that call's packets to it.
-   */
-  readonly salted?: boolean;
 }
 
 const hostAndPort = (settings: UdpSettings): string | null =>
   settings.relay && `${settings.relay.host}:${settings.relay.port}`;
 
-export const writeOffer = (
-  { callId, mediaKey, relays, relayTicket, media, udp, salted }: CallOffer,
-  ts: number,
-) => ({
+export const writeOffer = ({ callId, mediaKey, relays, relayTicket, media, udp }: CallOffer, ts: number) => ({
   t: 'call' as const,
   event: 'offer' as const,
   callId,
@@ -49,7 +41,6 @@ export const writeOffer = (
   media,
   udp: udp && { reflect: udp.reflect, reflectPort: udp.reflectPort, relay: hostAndPort(udp) },
   ts,
-  ...(salted && { salted }),
 });
 
 function readUdp(value: unknown): UdpSettings | null {
@@ -66,9 +57,7 @@ function readUdp(value: unknown): UdpSettings | null {
 
 /** Reads a peer's offer. Each field may hold anything. */
 export function readOffer(offer: Fields): CallOffer {
-  const { callId, mediaKey, relayUrl, relayUrls, relayTicket, media, udp, salted } = isFields(offer)
-    ? offer
-    : {};
+  const { callId, mediaKey, relayUrl, relayUrls, relayTicket, media, udp } = isFields(offer) ? offer : {};
   const id = nonEmpty(callId);
   const key = textOr(mediaKey, '');
   if (!id || id.length > MAX_CALL_ID || !/^[0-9a-f]{64}$/i.test(key))
@@ -82,6 +71,5 @@ export function readOffer(offer: Fields): CallOffer {
     relayTicket: nonEmpty(relayTicket),
     media: media === 'video' ? 'video' : 'audio',
     udp: readUdp(udp),
-    salted: salted === true,
   };
 }

@@ -50,9 +50,7 @@ export function callRelays(c: Client) {
         isAnswered = true;
         return ticket;
       });
-      return Promise.any(tries).catch(({ errors }: AggregateError) => {
-        throw errors[0];
-      });
+      return Promise.any(tries).catch(() => null);
     },
 
     calls: {

@@ -46,7 +46,7 @@ export interface CallMembers {
   callTaken(peer: string, callId: string, how?: 'answer' | 'decline'): Promise<void>;
   /** Asks the homeserver anew: its relays may have changed since the last call. */
   ensureRelay(): Promise<string | null>;
-  /** Null: the homeserver gives no tickets. Throws when it doesn't answer, since relays may refuse a call without one. */
+  /** Null: the homeserver gives none, or didn't answer. The call is tried without one. */
   relayTicket(callId: string): Promise<string | null>;
 }
 

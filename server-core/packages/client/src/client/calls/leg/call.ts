@@ -1,7 +1,6 @@
 /** `Call`: one device's leg of one call. It moves sealed packets; what is in them is the host's affair. */
 import { AppError, BoundedMap } from '@tarvesk/basics';
-import { concatBytes, randomBytes, utf8 } from '@tarvesk/crypto/bytes';
-import { sha256 } from '@tarvesk/crypto/primitives';
+import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { protectPacket, unprotectPacket } from '@tarvesk/transport';
 import { attempt } from '../../../util/attempt.ts';
 import { repeat, type Timer } from '../../../util/timers.ts';
@@ -36,7 +35,7 @@ export class Call {
 
   readonly #options: CallOptions;
   readonly #now: () => number;
-  #mediaKey: Uint8Array;
+  readonly #mediaKey: Uint8Array;
   readonly #links: RelayLinks;
   readonly #playout: Playout;
   readonly #udp: UdpUpgrade | null;
@@ -90,12 +89,6 @@ export class Call {
 
   get hasEnded(): boolean {
     return this.#hasEnded;
-  }
-
-  /** Seals all further packets with a key for this answer alone. Older clients answer without a salt. */
-  useSalt(salt: string | null): void {
-    const { mediaKey } = this.#options;
-    this.#mediaKey = salt ? sha256(concatBytes(mediaKey, utf8(salt))) : mediaKey;
   }
 
   /** Joins the first relay that answers. UDP and the other relays follow on their own. */
