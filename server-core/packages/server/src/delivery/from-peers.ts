@@ -203,7 +203,7 @@ export function createFromPeers(services: Services) {
         !delivery.recipientGone(to)
       ) {
         const { roomId, from } = ev;
-        await store._together(() => store.pushKeyReq(to, { roomId, from }, origin));
+        await store._together(() => store.pushKeyReq(to, { roomId, from }));
       }
       const roomId = String(ev.roomId);
       if (ev.type === 'kicked') {

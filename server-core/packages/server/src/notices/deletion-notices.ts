@@ -20,16 +20,15 @@ export interface Deletion {
 }
 
 export function createDeletionNotices({ store, storage, live, delivery, rules, routeAway }: NoticeParts) {
-  /** `server`: the homeserver that says it, if it is another one. */
-  function deliverDeletion(userId: string, { msgId, roomId, peer, author }: Deletion, server?: string): void {
+  function deliverDeletion(userId: string, { msgId, roomId, peer }: Deletion): void {
     if (delivery.recipientGone(userId)) return;
     const notice = { msgId, roomId, ...(peer && { peer }) };
-    const qid = store.pushDeletion(userId, notice, server, author);
+    const qid = store.pushDeletion(userId, notice);
     store.database.afterwards(() => live.notifyEvent(userId, { type: 'delete', ...notice, qid }));
   }
 
   /** From a user of this homeserver. True when the devices are told. */
-  function takeAway(userId: string, deletion: Deletion, server?: string): boolean {
+  function takeAway(userId: string, deletion: Deletion): boolean {
     const { msgId, roomId, peer, author } = deletion;
     const [first] = store.copiesOf(userId, msgId);
     store.takeAway(userId, msgId, roomId ?? peer ?? userId, author);
@@ -37,7 +36,7 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
     if (roomId && userId === author) store.takeAway(userId, msgId, userId, author);
     // Some devices know messages by the id alone, and would delete the first one that bears it.
     if (first && store.copiesOf(userId, msgId).some(({ seq }) => seq === first.seq)) return false;
-    deliverDeletion(userId, deletion, server);
+    deliverDeletion(userId, deletion);
     return true;
   }
 
@@ -87,7 +86,7 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
       const held = store.copiesOf(userId, msgId);
       // Without any copy the notice is ahead of its message, or this homeserver has lost it: the devices may have it all the same.
       if (held.length > 0 ? !held.some(isMeant) : store.isPostFor(userId, msgId)) return false;
-      takeAway(userId, deletion, server);
+      takeAway(userId, deletion);
       return true;
     },
   };

@@ -2,7 +2,6 @@
 import { AppError, HOUR_MS } from '@tarvesk/basics';
 import { EDIT_WINDOW_MS, type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
-import { roomDomainOf } from '../federation/index.ts';
 import { chatOf } from '../store/index.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts } from './types.ts';
@@ -58,8 +57,7 @@ export function createEdits(needs: NoticeParts) {
     const roomId = envelope.roomId || null;
     const { seq } = store.editMessage(to, { roomId, envelope });
     const record = { msgId, roomId, envelope, seq };
-    // A room's home may name any author, and would have the part of the queue that belongs to each.
-    const qid = store.pushEdit(to, record, roomBound ? roomDomainOf(roomId, rules.domain) : null);
+    const qid = store.pushEdit(to, record);
     live.notifyEvent(to, { type: 'edit', ...record, qid }, toDevice);
     return true;
   }

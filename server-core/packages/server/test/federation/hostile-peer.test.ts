@@ -420,33 +420,12 @@ test('whatever a user leaves in the database counts towards his part of the disk
   }
 });
 
-test('a homeserver that speaks for many pushes out only what it has brought itself', async (t) => {
-  const network = createNetwork();
-  const home = await startHomeserver(t, network, 'home.test');
-  const [evil, honest] = [
-    await startHomeserver(t, network, 'evil.test'),
-    await startHomeserver(t, network, 'honest.test'),
-  ];
-  const ann = home.user('ann');
-  const bring = async (peer: typeof evil, from: string, room = 'room') => {
-    const roomId = `!${room}:${peer.domain}`;
-    const ev = { type: 'channel-keyreq', roomId, from };
-    await peer.postSigned('home.test', 'channel-evt', { to: ann, durable: true, ev });
-    await peer.postSigned('home.test', 'edit', { to: ann, from, roomId, msgId: from, text: 'new' });
+test('a request for the keys of a room with an endless name waits for nobody', async (t) => {
+  const { home, peer: evil, ann } = await twoServers(t, 'evil.test');
+  const ask = async (name: string) => {
+    const ev = { type: 'channel-keyreq', roomId: `!${name}:evil.test`, from: 'x:one.test' };
+    await evil.postSigned('home.test', 'channel-evt', { to: ann, durable: true, ev });
+    return home.store.drainQueues(ann, null, { advance: false }).keyReq.length;
   };
-  await bring(honest, 'bob:honest.test');
-  for (const name of ['one', 'two']) await bring(evil, `x:${name}.test`);
-  for (const kind of ['keyReq', 'edit']) {
-    const rows = home.store._p('SELECT DISTINCT server FROM queues WHERE kind = ? ORDER BY server').all(kind);
-    assert.deepEqual(
-      [...new Set(rows.map(({ server }) => String(server).split(' ')[0]))],
-      ['evil.test', 'honest.test'],
-      kind,
-    );
-  }
-
-  const countRequests = () => home.store.drainQueues(ann, null, { advance: false }).keyReq.length;
-  const before = countRequests();
-  await bring(evil, 'x:one.test', 'long'.repeat(100_000));
-  assert.equal(countRequests(), before, 'each start of an app would wait for it');
+  assert.deepEqual([await ask('room'), await ask('long'.repeat(100_000))], [1, 1]);
 });

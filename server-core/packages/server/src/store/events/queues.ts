@@ -1,12 +1,10 @@
 /** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
-import { DAY_MS, heaviestOf, type Owner, senderOf } from '@tarvesk/basics';
+import { DAY_MS } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import {
   type AccountWarning,
-  asText,
   type Fields,
   fieldsOf,
-  homeOf,
   LONGEST_OFF_MS,
   QUEUE_KINDS,
   type QueueKind,
@@ -23,11 +21,6 @@ interface QueueRule {
   readonly cap: number;
   /** The records are kept for `LONGEST_OFF_MS`: nothing else tells a device that was off for months what has changed. */
   readonly isKeptLong?: true;
-  /**
-   * Who caused the record. Beyond the cap the oldest record goes of whoever has caused most, so that nobody pushes out the news
-   * of others. Events of a room are caused by its homeserver, which alone is believed.
-   */
-  readonly by?: (record: Fields) => readonly [name: unknown, user?: unknown];
   /** A record replaces the waiting one with the same key, and none when the key is null. */
   readonly key?: (record: Fields) => string | null;
 }
@@ -35,13 +28,12 @@ interface QueueRule {
 const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${reqId}`;
 
 const RULES: Record<QueueKind, QueueRule> = {
-  receipt: { cap: 1000, isKeptLong: true, by: ({ from }) => [from] },
+  receipt: { cap: 1000, isKeptLong: true },
   /** A month of busy chats, with an edit for each device. */
-  deletion: { cap: 20_000, isKeptLong: true, by: ({ roomId, peer }) => [roomId ?? peer] },
-  convpurge: { cap: 1000, isKeptLong: true, by: ({ peer }) => [peer] },
+  deletion: { cap: 20_000, isKeptLong: true },
+  convpurge: { cap: 1000, isKeptLong: true },
   edit: {
     cap: 20_000,
-    by: ({ envelope }) => [fieldsOf(envelope).from],
     key({ msgId, roomId, envelope }) {
       const { toDevice, from } = fieldsOf(envelope);
       // Senders choose the ids, so the chat and the sender belong to the key.
@@ -51,13 +43,11 @@ const RULES: Record<QueueKind, QueueRule> = {
   invite: {
     cap: 500,
     isKeptLong: true,
-    by: ({ id, owner }) => [id, owner],
     key: ({ id }) => (id == null ? null : String(id)),
   },
-  keyReq: { cap: 500, by: ({ from }) => [from], key: ({ roomId, from }) => `${roomId}|${from}` },
+  keyReq: { cap: 500, key: ({ roomId, from }) => `${roomId}|${from}` },
   dlv: { cap: 500, isKeptLong: true },
-  /** News for the owner himself names no owner. */
-  legacy: { cap: 300, by: ({ owner }) => [owner] },
+  legacy: { cap: 300 },
   login: {
     cap: 100,
     key: ({ provider, reqId }) => (reqId ? loginKey(provider, reqId) : null),
@@ -90,12 +80,8 @@ interface DrainOptions {
   login?: string;
 }
 
-/** How many new records come between two looks at whether a queue is full. */
+/** A queue is cut after about so many records, since that walks through all of its numbers: until then it may be longer. */
 const LOOK_EVERY = 100;
-
-/** The value of the column `server`: who caused the record. Older releases have written the homeserver alone. */
-const causeOf = (server: string, user: string): string => `${server} ${user}`;
-const ownerOf = (cause: string): Owner => senderOf(cause.split(' ', 1)[0] ?? '', cause);
 
 const recordSize = (row: Row): number => String(row.rec).length;
 const toRecord = (row: Row): QueuedRecord => ({ ...readJson<Fields>(row.rec, {}), _qid: num(row.id) });
@@ -111,35 +97,16 @@ export function queueOps(core: StoreCore) {
       SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId} ORDER BY id DESC LIMIT 1 OFFSET ${cap} + 0)`;
   };
 
-  /**
-   * Removes records beyond the cap: those of whoever has caused most, and not the news of others that a sleeping device still
-   * needs.
-   */
-  function keepFairly(kind: string, userId: string, cap: number): void {
-    if (core._number`SELECT count(*) FROM queues WHERE kind = ${kind} AND userId = ${userId}` <= cap) return;
-    const records = core._all`SELECT id, coalesce(server, '') AS cause FROM queues
-      WHERE kind = ${kind} AND userId = ${userId} ORDER BY id`;
-    const all = records.map(({ id, cause }) => ({ item: num(id), owner: ownerOf(String(cause)), weight: 1 }));
-    for (const { item } of heaviestOf(all, cap)) core._run`DELETE FROM queues WHERE id = ${item}`;
-  }
-
   const forget = (kind: QueueKind, userId: string, key: string): void =>
     void core._run`DELETE FROM queues WHERE kind = ${kind} AND userId = ${userId} AND dedup = ${key}`;
 
-  function insert(
-    kind: QueueKind,
-    userId: string,
-    record: object,
-    dedup: string | null,
-    cause: string | null,
-  ): number {
+  function insert(kind: QueueKind, userId: string, record: object, dedup: string | null): number {
     const { cap } = RULES[kind];
     return core._tx(() => {
       if (dedup !== null) forget(kind, userId, dedup);
-      const id = core._insert`INSERT INTO queues (kind, userId, dedup, rec, at, server)
-        VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()}, ${cause})`;
-      if (cause === null) keepNewest(kind, userId, cap);
-      else if (id % LOOK_EVERY === 0) keepFairly(kind, userId, cap);
+      const id = core._insert`INSERT INTO queues (kind, userId, dedup, rec, at)
+        VALUES (${kind}, ${userId}, ${dedup}, ${JSON.stringify(record)}, ${core.now()})`;
+      if (id % LOOK_EVERY === 0) keepNewest(kind, userId, cap);
       return id;
     });
   }
@@ -201,13 +168,8 @@ export function queueOps(core: StoreCore) {
 
   const push =
     (kind: QueueKind) =>
-    (userId: string, record: object, server?: string | null, author?: string): number => {
-      const { key, by } = RULES[kind];
-      const fields = record as Fields;
-      const [name, user = name] = by?.(fields) ?? [];
-      const cause = by ? causeOf(server ?? homeOf(asText(name)), author ?? asText(user)) : null;
-      return insert(kind, userId, record, key?.(fields) ?? null, cause);
-    };
+    (userId: string, record: object): number =>
+      insert(kind, userId, record, RULES[kind].key?.(record as Fields) ?? null);
 
   return {
     drainQueues,
@@ -248,7 +210,7 @@ export function queueOps(core: StoreCore) {
       userId: string,
       warning: AccountWarning & { at: number },
       about: string | null = null,
-    ): number => insert('account', userId, warning, about, causeOf('', warning.event)),
+    ): number => insert('account', userId, warning, about),
     /** Forgets a sign-in request that the user has answered. */
     forgetLogin: (userId: string, provider: string, reqId: string): void =>
       forget('login', userId, loginKey(provider, reqId)),
