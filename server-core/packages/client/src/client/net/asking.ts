@@ -1,6 +1,6 @@
 /**
- * One question to the homeserver. Its connection may die without a word: after a while it is asked once more, if that does no
- * harm.
+ * Asks the homeserver one question. A connection may die without a word, for example when a phone leaves its Wi-Fi. So after a
+ * while of silence the question is asked once more, if that does no harm.
  */
 import { repeat } from '../../util/timers.ts';
 import { isAnswered } from '../realtime/heartbeat.ts';
@@ -10,17 +10,22 @@ import { timeoutError } from './request-error.ts';
 import type { Net, Question } from './types.ts';
 
 const LOOK_MS = 1500;
-/** A look that comes later than this shows that the device slept. Less is a busy device. */
+/**
+ * The pending question is looked at every `LOOK_MS`. When a look comes later than this, the device has slept; a busy device is
+ * late by less.
+ */
 const LATE_MS = 3000;
-/** An answer that takes longer makes the line suspect. */
+/** After so many usual round-trip times without an answer the line is suspect. */
 const STUCK_TRIPS = 4;
-/** Bytes in a millisecond. */
+/** How many bytes a millisecond moves, at least, on a line that isn't suspect. */
 const SUSPECT_RATE = 8;
-/** Once a new link stands, an older question without an answer has probably gone down with the line. */
+/**
+ * A question from before the present live link has probably gone down with the old line. After this silence it is asked again.
+ */
 const STRANDED_MS = 3000;
 /**
- * After this silence the question is asked again. The connection may be dead, or the homeserver busy: it waits five seconds
- * itself for another one that is silent.
+ * After this silence a question is asked again, since its connection may be dead. The homeserver itself may wait five seconds
+ * for another homeserver, so this is a little longer.
  */
 const UNSURE_MS = 5500;
 
@@ -49,14 +54,16 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
         .then(resolve, (error) => running === 0 && reject(error));
     }
 
-    /** Browsers open few connections to one server: dead ones would keep the new question waiting. */
+    /**
+     * Ends the first try as well. Browsers open few connections to one server, and dead ones would keep the new try waiting.
+     */
     function beginAnew(): void {
       over.abort();
       over = new AbortController();
       begin();
     }
 
-    /** Whether the question has probably gone down with its connection, and the homeserver isn't slow. */
+    /** Whether the question has probably gone down with its connection. The homeserver may also be slow. */
     function isLost(): boolean {
       const { connection, openedAt = 0 } = c.link;
       if (askedAt < openedAt) return silentMs > STRANDED_MS;
@@ -71,14 +78,14 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       const { openedAt = 0 } = c.link;
       const now = performance.now();
       const heardAt = Math.max(pulse.at, openedAt);
-      // A phone that slept looks late, and before it reads what has come meanwhile.
+      // After a phone has slept, this look is late, and comes before the answers that have arrived meanwhile are read.
       const quietMs = Math.min(now - Math.max(heardAt, lookedAt), limitMs / 2);
       silentMs = heardAt > lookedAt ? quietMs : silentMs + quietMs;
       lookedAt = now;
-      // A question from before the present link gets the usual patience again: on the dead line it had grown.
+      // On a dead line the time-out has grown. A question from before the present link gets the usual one again.
       const patienceMs = askedAt < openedAt ? Math.min(limitMs, c.net.timeoutMs(bytes)) : limitMs;
       if (silentMs >= patienceMs) {
-        // Questions that one silence ends together widen it once.
+        // Several questions may end by the same silence. The time-out grows only once for all of them.
         if (c.net.timeoutBaseMs === base) c.net.widenTimeout();
         reject(timeoutError(limitMs));
       } else if (silentMs >= stuckMs && isLost() && isRepeatable) {

@@ -1,10 +1,10 @@
-/** Reads the bodies of replies. A silent connection ends with a time-out: it would hold up whatever waits for the rest. */
+/** Reads the bodies of answers. When the connection falls silent, the reading ends with a time-out. */
 import { joinBytes } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, parseJson } from '@tarvesk/wire';
 import { after, type Timer } from '../../util/timers.ts';
 import { offline, RequestError, timeoutError } from './request-error.ts';
 
-/** `moreMs` is asked when the time is up: how much longer there is reason to wait. */
+/** The result of a promise, or a time-out error after `ms`. When the time is up, `moreMs` tells how much longer to wait. */
 export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number => 0): Promise<T> =>
   new Promise((resolve, reject) => {
     const wait = (time: number): Timer =>
@@ -18,8 +18,8 @@ export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number =
   });
 
 /**
- * When bytes came last on any connection of one file. Another homeserver may send the file in order, and while one connection
- * brings its next bytes the others wait.
+ * When the last bytes of a file came, on any of its connections. Another homeserver may send a file in order: while one
+ * connection brings the next bytes, the others wait.
  */
 export interface Pulse {
   at: number;
@@ -28,13 +28,13 @@ export interface Pulse {
 export interface ReadOptions {
   /** The longest silence between two pieces. */
   readonly stallMs: number;
-  /** Shared by the connections of one file. */
+  /** One object for all connections that fetch parts of one file. */
   readonly pulse?: Pulse;
   /** The most bytes that are read: a stranger may send any number. */
   readonly limit: number;
   /** Called before each piece is read; ends the reading by throwing. */
   readonly check?: () => void;
-  /** Told the length of each piece. */
+  /** Called with the length of each piece. */
   readonly onBytes?: (length: number) => void;
   /** The bytes that came before the line broke. New ones are added to them, and all together are the result. */
   readonly pieces?: Uint8Array[];
@@ -55,7 +55,7 @@ export async function readBody(response: Response, options: ReadOptions): Promis
   const { stallMs, pulse = { at: 0 }, limit, check, onBytes, pieces = [] } = options;
   const patience = (): number => pulse.at + stallMs - performance.now();
   const reader = response.body?.getReader();
-  // Some platforms have no streams; and an empty body has none anywhere.
+  // Some platforms have no streams, and an empty body has none on any platform.
   if (!reader) return joinBytes([...pieces, new Uint8Array(await within(response.arrayBuffer(), stallMs))]);
   let received = 0;
   try {
@@ -78,7 +78,7 @@ export async function readBody(response: Response, options: ReadOptions): Promis
   }
 }
 
-/** A body that is not a JSON object counts as an empty one; a body that breaks off is an error. */
+/** Reads a JSON object. Anything else counts as an empty object, but a body that breaks off is an error. */
 export const readJson = async (response: Response, stallMs: number, limit?: number): Promise<Fields> =>
   fieldsOf(await readValue(response, stallMs, limit));
 
@@ -92,7 +92,10 @@ async function readValue(
   return parseJson(new TextDecoder().decode(bytes));
 }
 
-/** Statuses by which a proxy refuses the request itself: it is too large, or one of too many. */
+/**
+ * Statuses by which a proxy refuses the request itself, since it is too large or one of too many. Their answers need not be
+ * JSON.
+ */
 const REFUSED_BY_PROXY = [413, 429];
 
 /**

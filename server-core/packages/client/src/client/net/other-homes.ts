@@ -1,20 +1,26 @@
-/** Questions about other users and rooms take turns by homeserver, since anybody who writes can cause any number of them. */
+/**
+ * Questions about other users and rooms take turns by homeserver. Strangers can cause any number of them, since each new
+ * sender's keys are asked for.
+ */
 import { createTurns, type Owner, senderOf } from '@tarvesk/basics';
 import { homeOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { Net } from './types.ts';
 
 /**
- * Another homeserver that names thousands of senders, and is silent when asked for their keys, holds up only its own: it gets
- * four of these places at most. No question is refused, since nobody might repeat it.
+ * How many questions to other homeservers run at once. A silent homeserver gets four of these places at most, so it holds up
+ * only questions about its own users. No question is refused, since nobody might repeat it.
  */
 const QUESTIONS = { places: 32, isLong: true };
 
-/** The own homeserver answers at once. Behind thousands of such questions the inbox and the user's texts would still wait. */
+/**
+ * How many such questions to the own homeserver run at once. With more, the inbox and the user's texts would wait behind them.
+ */
 const OWN_QUESTIONS = { places: 12 };
 
 /**
- * Whose turn a question about this user or room takes: first that of its homeserver, since the name before it may be invented.
+ * The owner of a question about this user or room, for taking turns. Its homeserver counts first, since that can invent any
+ * number of names.
  */
 export const ownerOf = (name: string): Owner => senderOf(homeOf(name), name);
 

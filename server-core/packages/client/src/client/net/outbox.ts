@@ -1,4 +1,7 @@
-/** Requests that must reach the homeserver although they failed: saved with the state, and repeated until answered. */
+/**
+ * Keeps requests that have failed and must still reach the homeserver. They are saved with the state, and repeated until they
+ * are answered.
+ */
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
@@ -8,7 +11,7 @@ import type { Net } from './types.ts';
 
 const REST_MS = 5000;
 const TOO_MANY = 429;
-/** The most requests that wait. Each is left over from an operation whose other requests went through, so few ever do. */
+/** The most requests that wait. Few ever do: each is the rest of an operation whose other requests went through. */
 const MAX = 1000;
 const MOMENT_MS = 30_000;
 
@@ -19,7 +22,7 @@ export interface UnsentRequest {
   secret?: true;
   /** The message or setting that the request changes, where its body does not name it. */
   about?: string;
-  /** A change of a setting. "now": of use only at its moment. */
+  /** The request changes a setting. "now": after half a minute it is of no use any more. */
   setting?: 'now' | 'lasting';
   /** Since when the request waits, by the homeserver's clock. */
   at?: number;
@@ -28,15 +31,15 @@ export interface UnsentRequest {
 export interface Outbox {
   /** Returns once the host has stored the requests, or has not for a while: until then they would be lost with the app's end. */
   add(...requests: UnsentRequest[]): Promise<void>;
-  /** Resolves with how many are left. */
+  /** Sends the waiting requests. Resolves with how many are left. */
   send(): Promise<number>;
   /** To be called after an answered request: those that wait may go through as well. */
   noteAnswer(): void;
   /** Whether something of this message still waits. */
   holds(msgId: string): boolean;
-  /** Removes what waits of a message, where its envelope is meant. */
+  /** Removes the waiting requests about a message. `isMeant` chooses among them by their bodies. */
   forget(msgId: string, isMeant?: (body: Fields) => boolean): void;
-  /** Removes what waits for a path. */
+  /** Removes the waiting requests to a path. */
   forgetPath(path: string): void;
 }
 
@@ -51,7 +54,7 @@ export const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>
 const isNote = ({ body, about, setting }: UnsentRequest): boolean =>
   fieldsOf(body).kind === 'selfsync' && !about && !setting;
 
-/** Requests with the same line keep their order. */
+/** Names the line in which a request waits. The requests of one line are sent in their order. */
 function lineOf(request: UnsentRequest): string {
   const { to, toDevice } = fieldsOf(request.body);
   return JSON.stringify([request.path, subjectOf(request), to, toDevice]);
@@ -116,12 +119,13 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
     async send() {
       triedAt = performance.now();
       isSlowedDown = false;
-      // Another device or the peer may have erased a chat while this one was away.
+      // While this device was away, another device or the peer may have erased a chat. Requests about its messages must not
+      // bring them back.
       if (c.unsent.some(subjectOf)) await c.loadPurges();
       keep(({ setting, at = 0 }) => setting !== 'now' || c.nowMs() - at < MOMENT_MS);
       const failed = new Set<string>();
       for (const request of c.unsent) {
-        // The backlog may bring a newer change of the same setting.
+        // The backlog that is being read may hold a newer change of this setting.
         if (request.setting && c.delivery.isCaughtUp === false) continue;
         const line = lineOf(request);
         // A request may have been dropped while those before it went out.

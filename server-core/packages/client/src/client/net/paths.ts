@@ -1,4 +1,4 @@
-/** Addresses on the homeserver that more than one feature asks. */
+/** Paths on the homeserver that several features use. */
 import { AppError } from '@tarvesk/basics';
 import { CLIENT, isUserId, withQuery } from '@tarvesk/wire';
 
@@ -10,7 +10,10 @@ export const INBOX_PATH = `${CLIENT}inbox`;
 export const DELETE_CHAT_PATH = `${CLIENT}conversation/delete`;
 export const HISTORY_PATH = `${CLIENT}history`;
 
-/** Only users have keys. Under the name of something else, a homeserver could have keys filed where those of a user stand. */
+/**
+ * The path that gives a user's keys. Anything but a user id is refused, so that a homeserver can't have keys stored under
+ * another kind of name.
+ */
 function keysOf(route: string, userId: string): string {
   if (!isUserId(userId)) throw new AppError(`Не имя пользователя: ${userId}`, { code: 'bad-name' });
   return withQuery(CLIENT + route, { userId });

@@ -4,7 +4,7 @@ import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';
 import { RequestError } from './request-error.ts';
 
-/** The outside of an envelope from this device. */
+/** The fields that every envelope from this device begins with. */
 export const addressed = (c: Client, to: string) => ({
   type: 'message' as const,
   to,
@@ -13,7 +13,7 @@ export const addressed = (c: Client, to: string) => ({
 });
 
 /**
- * Fails also when the homeserver answers that it could neither deliver nor keep the envelope, for example with a full disk, or
+ * Posts the envelope. This also fails when the homeserver could neither deliver nor keep it, for example with a full disk, and
  * when the answer is empty, as from the sign-in page of a public network.
  */
 export async function postEnvelope(c: Client, envelope: object): Promise<Fields> {

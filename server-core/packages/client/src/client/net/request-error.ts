@@ -1,4 +1,4 @@
-/** What every failed request to the homeserver raises. */
+/** The error of every failed request to the homeserver. */
 import { codeOfStatus, type ErrorCode, errorMessage, isErrorCode } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
 
@@ -7,14 +7,14 @@ export class RequestError extends Error {
   readonly code: ErrorCode;
   /** Absent when nothing was answered: the device is offline or the time ran out. */
   status?: number;
-  /** The time-out that expired, ms. */
+  /** How long was waited, in ms, if the time ran out. */
   timeout?: number;
   deletedAt?: unknown;
   diedOn?: unknown;
   sec?: unknown;
-  /** When a device that is too new may do this. */
+  /** When this device will be old enough for what it has asked. */
   availableAt?: unknown;
-  /** The root that an ended account has left behind. */
+  /** The root key of a deleted account. What it has signed can still be checked. */
   pgpPublicKey?: unknown;
 
   constructor(message: string, code: ErrorCode, cause?: unknown) {
@@ -31,7 +31,10 @@ export const offline = (cause: unknown): RequestError =>
 
 const COPIED = ['deletedAt', 'diedOn', 'sec', 'availableAt', 'pgpPublicKey'] as const;
 
-/** Without the homeserver's own text the message ends with the status: an old homeserver shows as ": 404". */
+/**
+ * The error for a refused request. Without a text of the homeserver, the message ends with the status, such as ": 404": a
+ * homeserver too old for the request is known by that.
+ */
 export function refusal(path: string, status: number, reply: Fields): RequestError {
   const text = typeof reply.error === 'string' && reply.error ? reply.error : `${path}: ${status}`;
   const code = isErrorCode(reply.code) ? reply.code : codeOfStatus(status);
@@ -45,13 +48,13 @@ export const codeOf = (error: unknown): ErrorCode | undefined =>
 export const statusOf = (error: unknown): number | undefined =>
   error instanceof RequestError ? error.status : undefined;
 
-/** What to tell the user: every failure has a code. */
+/** The code of any error, for the user's app. Errors that have none count as "failed". */
 export function errorCode(error: unknown): ErrorCode {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
   return isErrorCode(code) ? code : 'failed';
 }
 
-/** For answers that tell of a failure instead of raising it. */
+/** The error as two fields of a result, for functions that report a failure and don't throw it. */
 export const told = (error: unknown): { error: string; code: ErrorCode } => ({
   error: errorMessage(error),
   code: errorCode(error),

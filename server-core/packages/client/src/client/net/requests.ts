@@ -1,4 +1,4 @@
-/** JSON requests to the own homeserver, and the one report that it has ended this session. */
+/** Sends JSON requests to the own homeserver, and reports once when that has ended this login. */
 import { type Fields, mayPassLater, textOr } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { meteredFetch } from '../../traffic/metered-fetch.ts';
@@ -22,8 +22,8 @@ interface Request {
 
 export function requests(c: Client) {
   /**
-   * Whether a request may be sent twice. The homeserver knows messages by their ids. A device that confirms nothing gets each
-   * part of the inbox once, so an answer that nobody reads would be lost.
+   * Whether a request may be sent twice. A message may, since the homeserver knows it by its id. A device that confirms
+   * nothing gets each part of the inbox only once: there the second answer would lack what the first one had.
    */
   const isRepeatable = (path: string, { method }: RequestInit): boolean =>
     method === 'POST' ? path === SEND_PATH : c.delivery.acknowledges() || !path.startsWith(INBOX_PATH);
@@ -46,7 +46,7 @@ export function requests(c: Client) {
       isRepeatable: isRepeatable(path, options),
       async ask(signal, pulse, hasSlept) {
         const start = performance.now();
-        // The host may name another one before the answer comes.
+        // The host may set another address before the answer comes.
         const { homeBase } = c;
         const response = await c.net
           .countedFetch(cat)(c.baseUrl + path, { ...options, headers, signal })
@@ -58,14 +58,14 @@ export function requests(c: Client) {
         return { response, reply, homeBase, isLate: hasSlept() };
       },
     });
-    // An empty refusal may be a proxy's, whose clock says nothing about the homeserver's.
+    // An empty refusal may come from a proxy, whose clock says nothing about the homeserver's.
     if (!isLate && (response.ok || Object.keys(reply).length > 0)) c.net.noteDate(response);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
       if (auth && token && isTls(homeBase)) c.tlsBase = homeBase;
       return reply;
     }
-    // The device has a new token since it asked: the request was refused for the old one alone.
+    // While the request was on its way the device has got a new token. Only the old one was refused.
     if (auth && response.status === 401 && token !== c.token) return send(request);
     if (auth) checkAuthLost(response.status, reply);
     throw refusal(path, response.status, reply);

@@ -1,4 +1,7 @@
-/** A request time-out that follows the network: wide on a slow one, back to ten seconds after the first answer. */
+/**
+ * The time-out of requests follows the network: it grows with each silence, up to 90 seconds, and is back at ten seconds or
+ * more with the first answer.
+ */
 import type { CountingFetch } from '../../traffic/metered-fetch.ts';
 import { after } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -8,7 +11,7 @@ import type { Net } from './types.ts';
 const MIN_MS = 10_000;
 const MAX_MS = 90_000;
 const MAX_SAMPLE_MS = 120_000;
-/** What a slow line carries. */
+/** For each of so many bytes a request gets one second more. */
 const BYTES_PER_SECOND = 8192;
 
 const clamp = (ms: number): number => Math.min(MAX_MS, Math.max(MIN_MS, ms));
@@ -16,7 +19,7 @@ const movingMs = (bytes: number): number => 1000 * Math.ceil(bytes / BYTES_PER_S
 export const smooth = (old: number | undefined, sample: number): number =>
   old === undefined ? sample : Math.round(0.7 * old + 0.3 * sample);
 
-/** Fails when the reply has not begun in time. */
+/** Fetches an address, and fails when no answer has begun in time. */
 export async function fetchWithin(
   fx: CountingFetch,
   url: string,

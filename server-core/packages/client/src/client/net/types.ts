@@ -9,37 +9,37 @@ import type { Outbox } from './outbox.ts';
 /** Members of the client object itself. Host apps see those without a leading underscore. */
 export interface NetMembers {
   /**
-   * `auth` false sends no token, and a 401 is then no lost session. `moved`: bytes that the homeserver has to bring or to
-   * copy before it answers. Raises `RequestError`.
+   * Posts a request and returns the answer; throws a `RequestError`. With `auth` false no token is sent, and a 401 does not
+   * mean that the login has ended. `moved`: how many bytes the homeserver has to fetch or copy before it answers.
    */
   _post(path: string, payload: object, auth?: boolean, cat?: TrafficCat, moved?: number): Promise<Fields>;
   _get(path: string, cat?: TrafficCat): Promise<Fields>;
-  /** Now by the homeserver's clock. */
+  /** The present time by the homeserver's clock, in ms. */
   nowMs(): number;
   clockSkewMs(): number;
 }
 
 export interface Question<Answer> {
   /**
-   * Asks the question once. It may be called again while the first call still waits. `pulse` tells when bytes of the answer come,
-   * and `hasSlept` whether the device slept meanwhile: such an answer says nothing about the line or the time.
+   * Asks once. May be called again while the first call still waits. `pulse` notes when bytes of the answer come. `hasSlept`
+   * tells whether the device slept meanwhile: then the answer says nothing about line or clock.
    */
   ask(signal: AbortSignal, pulse: Pulse, hasSlept: () => boolean): Promise<Answer>;
-  /** How many bytes have to move before there can be an answer. */
+  /** How many bytes have to be moved before an answer can come. */
   readonly bytes?: number;
-  /** Asking twice has the same effect as asking once. */
+  /** Whether asking twice has the same effect as asking once. */
   readonly isRepeatable?: boolean;
 }
 
 /** The members that areas of the client have for each other. Host apps do not see them. */
 export interface Net {
   readonly outbox: Outbox;
-  /** Smoothed round-trip time, ms. */
+  /** The usual time from a question to its answer, in ms. */
   rttMs?: number;
-  /** Time-out base, ms; unset counts as 10 s. */
+  /** How long a short question waits for its answer, in ms. Unset: ten seconds. */
   timeoutBaseMs?: number;
   isAuthLost?: boolean;
-  /** Whether the same request may be answered otherwise later: after a silence, or after the next login. */
+  /** Whether the same request may succeed later: after a silence, or after the next login. */
   mayPassLater(error: unknown): boolean;
 
   headers(): Record<string, string>;
@@ -48,14 +48,14 @@ export interface Net {
   /** Runs the job when the homeserver of this user or room has its turn. The job itself asks for no other turn. */
   askHomeOf<Answer>(name: string, job: () => Promise<Answer>): Promise<Answer>;
   timeoutMs(bytes?: number): number;
-  /** Waits longer for answers from now on: one did not come. */
+  /** To be called after a silence: requests then wait longer for their answers. */
   widenTimeout(): void;
-  /** Waits as usual again: the line answers. */
+  /** To be called after an answer: requests then wait as usual. */
   settleTimeout(): void;
   noteDate(response: Response): void;
-  /** The clock by which the homeserver stamps what it stores, however wrong it is. */
+  /** The time that the homeserver's clock shows, however wrong it is. It stamps what it stores by that. */
   serverNow(): number;
-  /** To be told of each message that was read: what the user writes from now on is dated later. */
+  /** To be called for each message that was read. What the user writes from then on gets a later time. */
   follow(writtenAt: number): void;
   noteRtt(ms: number): void;
 }

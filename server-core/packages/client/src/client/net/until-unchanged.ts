@@ -1,8 +1,8 @@
-/** Changes a record that all devices keep at the homeserver, where each write replaces the whole. */
+/** Changes a record on the homeserver that all devices of the user share. Each write replaces the whole record. */
 import { CHANGED_MEANWHILE } from '@tarvesk/wire';
 import { codeOf } from './request-error.ts';
 
-/** With ten devices that write at once, each gets through within ten tries. */
+/** So often a change is tried. Also when ten devices write at once, each of them gets through. */
 const TRIES = 10;
 
 /** Reads and writes again when another device wrote in between, so that no change is lost. */

@@ -1,4 +1,4 @@
-/** Messages that nothing opens: their senders are asked to send them again, a few times. */
+/** Asks senders to send messages again that can't be opened, a few times. */
 import { createTurns, joinedByName, within } from '@tarvesk/basics';
 import { attempt } from '../../util/attempt.ts';
 import { isRecent } from '../../util/throttle.ts';
@@ -9,15 +9,18 @@ import type { Client } from '../types/client.ts';
 import type { SessionRepair } from './types.ts';
 
 const WANT_MAX = 200;
-/** A question is repeated: the peer may not be able to read it, or its app may end before it answers. */
+/**
+ * After this time a message is asked for again: the peer may not have been able to read the question, or its app may have
+ * ended before it answered.
+ */
 const ASK_AGAIN_MS = 60_000;
 const MAX_ASKS = 5;
-/** A peer sends a hundred messages again in 15 seconds. It has this long for the rest. */
+/** How long a peer has to send the rest of what was asked for. It sends a hundred messages in 15 seconds. */
 const ASK_FOR_REST_MS = 30_000;
 const WORKERS = 6;
-/** How long a round of questions waits for slow homeservers before the next one. */
+/** How long one round of questions waits for slow homeservers. Then the next round may begin. */
 const ROUND_MS = 10_000;
-/** After so many messages that still don't open, the rest of a peer's wait for the next time. */
+/** After so many messages of a peer that still don't open, the others wait for the next time. */
 const MAX_MISSES = 10;
 
 /** When a message was asked for last, and how often. */
@@ -45,7 +48,7 @@ export function lostMessages(c: Client) {
   function noteAsked(ids: Map<string, Asked>, want: readonly string[]): void {
     for (const msgId of want) {
       const last = ids.get(msgId);
-      // Several questions that were on their way together count as one.
+      // Several questions for the same message that were on their way together count as one.
       if (!last || !isDue(last)) continue;
       const times = last.times + 1;
       if (times >= MAX_ASKS) ids.delete(msgId);
@@ -56,7 +59,7 @@ export function lostMessages(c: Client) {
   const isAnswering = (peer: string): boolean =>
     [...lostOf(peer).values()].some(({ at }) => isRecent(at, ASK_FOR_REST_MS));
 
-  /** Looks for lost messages in the history: their keys may have come since, and the sender may be away. */
+  /** Reads a peer's lost messages again from the history. Their keys may have come since, and the peer may be away. */
   async function readAgain(peer: string): Promise<void> {
     if (!c.ek.peers[peer]) return;
     let misses = 0;
@@ -71,13 +74,16 @@ export function lostMessages(c: Client) {
       if (isRead) continue;
       const ids = lostOf(peer);
       const asked = ids.get(msgId);
-      // Put at the end, so that the others come first the next time.
+      // The message goes to the end of the list, so that the others are tried first the next time.
       if (asked && ids.delete(msgId)) ids.set(msgId, asked);
       if (++misses === MAX_MISSES) return;
     }
   }
 
-  /** False while the peer's devices can't be looked up: nothing that the peer sends again could be read either. */
+  /**
+   * Tries to read the peer's lost messages without asking for them. False while the peer's devices can't be looked up: then a
+   * message that is sent again could not be read either.
+   */
   async function readFirst(peer: string): Promise<boolean> {
     const lookUp = async () => void (await c.deviceList(peer));
     await attempt(() => c.devices.lookUp(peer, 'devices', lookUp));
@@ -106,18 +112,19 @@ export function lostMessages(c: Client) {
     takeLost(peer) {
       const ids = lostOf(peer);
       const envelopeOf = (msgId: string) => ({ msgId, from: peer });
-      // A message stays noted until the host has stored it: if the app ended before, it would be lost again.
+      // A message stays in the list until the host has stored it. If the app ended before that, the message would be lost
+      // again.
       for (const msgId of ids.keys())
         if (c.seen.has(c.envelopes.seenKey(envelopeOf(msgId)) ?? '')) ids.delete(msgId);
       if (ids.size === 0) c._lost.delete(peer);
       const unseen = [...ids].filter(([msgId]) => !c.envelopes.isSeen(envelopeOf(msgId)));
-      // The newest come first, and none is asked for twice before all have been asked for.
+      // Messages that were asked for less often come first, and among them the newest.
       const due = unseen.filter(([, asked]) => isDue(asked)).sort(([, a], [, b]) => b.times - a.times);
       return due.slice(-WANT_MAX).map(([msgId]) => msgId);
     },
 
     async askForLost() {
-      // While the backlog is read, it may still bring lost messages.
+      // The backlog that is being read may still bring lost messages.
       const peers = c.delivery.isCaughtUp === false ? [] : [...c._lost.keys()];
       const due = peers.filter((peer) => !isAnswering(peer) && c.repair.takeLost(peer).length > 0);
       const asked = due.map((peer) => asking(peer, () => attempt(() => c.repair.ask(peer))));

@@ -1,4 +1,4 @@
-/** Rebuilds broken sessions with as few handshakes as possible. */
+/** Starts broken sessions anew, with as few handshakes as possible. */
 import { mayRun } from '../../util/throttle.ts';
 import type { Device } from '../devices/types.ts';
 import { addressOf } from '../messages/sessions.ts';
@@ -13,7 +13,7 @@ export function dropSession(c: Client, addr: string): void {
   delete c._peerIdk[addr];
 }
 
-/** The next message to the peer then starts a new session with each of its devices. */
+/** Ends all sessions with a peer. The next message to the peer starts a new one with each device. */
 export function dropPeerSessions(c: Client, peer: string, devices: readonly Device[]): void {
   const addrs = devices.length > 0 ? devices.map(({ deviceId }) => addressOf(peer, deviceId)) : [peer];
   for (const addr of addrs) {
@@ -23,7 +23,7 @@ export function dropPeerSessions(c: Client, peer: string, devices: readonly Devi
 }
 
 export function sessionRepair(c: Client) {
-  /** Peer to the first device whose session failed during the catch-up. */
+  /** Sessions that failed while the backlog was read: by peer, the first device. */
   const deferred = new Map<string, string | null>();
 
   async function rebuild(peer: string): Promise<void> {
@@ -57,7 +57,8 @@ export function sessionRepair(c: Client) {
 
       renewSession(peer, deviceId, roomId) {
         if (roomId || !peer || peer === c.userId) return;
-        // A backlog full of old failures must not set off a storm of handshakes.
+        // Sessions that failed in the backlog are renewed after it, one for each peer. A backlog full of old failures would
+        // set off a storm of handshakes.
         if (c.delivery.isCaughtUp !== false) c.repair.renewNow(peer, deviceId);
         else if (!deferred.has(peer)) deferred.set(peer, deviceId);
       },
@@ -66,7 +67,7 @@ export function sessionRepair(c: Client) {
         const addr = addressOf(peer, deviceId);
         if (!mayRun(c.repair.renewedAt, addr, REPAIR_EVERY_MS)) return;
         dropSession(c, addr);
-        // The next unreadable envelope tries again.
+        // If this fails, the next unreadable envelope tries again.
         rebuild(peer).catch(() => {});
       },
 

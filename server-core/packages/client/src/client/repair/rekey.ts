@@ -17,10 +17,13 @@ const signedText = (from: string, to: string, ts: number): Uint8Array =>
   utf8(`tarvesk/rekey|${from}|${to}|${ts}`);
 
 export function rekeySignals(c: Client) {
-  /** The last signal of each peer, to be checked. */
+  /** By peer, the time and signature of the last signal. They are checked when it is answered. */
   const noted = new Map<string, { ts: number; sig: string | null }>();
   const acceptedTs = new Map<string, number>();
-  /** By peer, the message ids that it has asked for. While it is answered, and for 15 seconds after, further ones wait here. */
+  /**
+   * By peer, the ids of messages that it wants once more. While the peer is being answered, and for 15 seconds after that,
+   * further ids wait here.
+   */
   const wanted = new Map<string, Set<string>>();
 
   async function signature(peer: string): Promise<Pick<Envelope, 'rkTs' | 'rkSig'>> {
@@ -29,7 +32,7 @@ export function rekeySignals(c: Client) {
     return key ? { rkTs, rkSig: await pgpSign(key, signedText(c.userId, peer, rkTs)) } : {};
   }
 
-  /** The host answers a limited number at a time; the rest follows. */
+  /** Has the host send the wanted messages again, a hundred at a time. The rest follows later. */
   function resendWanted(peer: string): void {
     const waiting = [...(wanted.get(peer) ?? [])];
     wanted.set(peer, new Set(waiting.slice(ANSWER_MAX)));
@@ -54,7 +57,8 @@ export function rekeySignals(c: Client) {
     } finally {
       after(ANSWER_EVERY_MS, () => {
         if (!wanted.get(peer)?.size) return wanted.delete(peer);
-        // After a signal that was obeyed, only the rest of its ids is left.
+        // When the last signal has been obeyed, only the rest of the wanted messages is left to send. Otherwise a newer signal
+        // has come.
         const isObeyed = noted.get(peer)?.ts === acceptedTs.get(peer);
         return answerAndRest(peer, isObeyed ? resendWanted : answer);
       });
@@ -89,7 +93,7 @@ export function rekeySignals(c: Client) {
         const { pgpPublicKey } = devices[0]?.bundle ?? (await c.fetchBundle(peer));
         if (!(await pgpVerify(pgpPublicKey, signedText(peer, c.userId, ts), sig))) return false;
       } catch {
-        // Without a readable key nobody can have signed this.
+        // No signature can be checked without the peer's key, so the signal isn't obeyed.
         return false;
       }
       acceptedTs.set(peer, ts);

@@ -26,7 +26,7 @@ export function parseServerInput(input: string): ServerInput {
 
 export const isTls = (url: string): boolean => parseServerInput(url).scheme === 'https';
 
-/** Hosts that are never reached over plain HTTP: a man in the middle could offer it to read the token. */
+/** Whether a host is only reached over TLS. Somebody on the way could answer over plain HTTP and read the token. */
 export function httpsOnlyHost(host: string, domains = HTTPS_ONLY_HOSTS): boolean {
   const name = host.trim().toLowerCase();
   return domains.some((domain) => name === domain || name.endsWith(`.${domain}`));
@@ -48,8 +48,9 @@ export function candidateUrls({ scheme, host, port }: ServerInput, domains = HTT
 }
 
 /**
- * Where the own homeserver is asked: at one of its nodes, or without a host at home. Once it has answered over TLS, no address
- * without TLS counts: anybody on the way could answer there, and would get the login.
+ * The address for requests to the own homeserver: that of the cluster node `host`, or the home address when it is empty. Once
+ * the homeserver has answered over TLS, an address without TLS doesn't count: anybody on the way could answer there, and would
+ * get the login.
  */
 export function addressOf({ homeBase, tlsBase }: Pick<Client, 'homeBase' | 'tlsBase'>, host: string): string {
   const home = tlsBase && !isTls(homeBase) ? tlsBase : homeBase;
@@ -63,7 +64,7 @@ export function addressOf({ homeBase, tlsBase }: Pick<Client, 'homeBase' | 'tlsB
   }
 }
 
-/** Empty: no address. */
+/** The host name in an address; empty when it is none. */
 export function hostOf(url: string): string {
   try {
     return new URL(url).hostname;

@@ -1,4 +1,4 @@
-/** The homeserver's configuration document, and the choice of one node of its cluster. */
+/** Reads the homeserver's configuration document, and lets the user choose a node of its cluster. */
 import { errorMessage } from '@tarvesk/basics';
 import { fieldsOf, isFields, listOf, nonEmpty, textOr } from '@tarvesk/wire';
 import { CONFIG_PATH } from '../net/paths.ts';
@@ -9,7 +9,7 @@ import { probeConfig, rebaseIfInsecure } from './resolve.ts';
 import type { NodePing, ServerChoice, ServerMembers } from './types.ts';
 
 const PING_MS = 2500;
-/** One missed ping may be a passing glitch. */
+/** After so many missed pings in a row another node is chosen. A single one may be a passing glitch. */
 const FAILS_TO_MOVE = 2;
 
 const byTime = (a: { ms: number | null }, b: { ms: number | null }): number =>
@@ -110,7 +110,7 @@ export function cluster(c: Client) {
         if (c.serverChoice !== chosen) return false;
         const [nearest] = pings.filter(({ ms }) => ms !== null).sort(byTime);
         c.selectServer(nearest?.host ?? '');
-        // The next connect works without the document; it only brings fresh relay addresses.
+        // The document only brings fresh addresses of call relays. The next connect works without it.
         await c.serverConfig().catch(() => {});
         return true;
       },

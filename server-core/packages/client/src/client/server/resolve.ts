@@ -6,7 +6,7 @@ import { CONFIG_PATH } from '../net/paths.ts';
 import type { Client } from '../types/client.ts';
 import { candidateUrls, HTTPS_PORTS, httpsOnlyHost, parseServerInput } from './address.ts';
 
-/** Asks without token and uncounted: the address may belong to anybody. */
+/** Whether a homeserver answers at the address. No token is sent, since the address may belong to anybody. */
 export async function probeConfig(url: string, timeoutMs = 3500, cache?: RequestCache): Promise<boolean> {
   try {
     const signal = timeoutSignal(timeoutMs);
@@ -28,7 +28,7 @@ export async function resolveBaseUrl(
   if (candidates.length === 1) return first;
 
   const answers = await Promise.all(candidates.map((url) => probe(url)));
-  // Order decides, not speed: a homeserver on several ports is always addressed alike.
+  // The first address in order counts, not the fastest. So a homeserver on several ports is always reached at the same one.
   const answering = candidates.find((_, i) => answers[i]);
   if (answering) return answering;
   if (!httpsOnlyHost(server.host, domains)) return first;
@@ -38,7 +38,7 @@ export async function resolveBaseUrl(
   );
 }
 
-/** `options` as for `resolveBaseUrl`. */
+/** Moves the home address of a protected host from plain HTTP to TLS. `options` as for `resolveBaseUrl`. */
 export async function rebaseIfInsecure(
   c: Pick<Client, 'homeBase'>,
   options: Parameters<typeof resolveBaseUrl>[1] = {},

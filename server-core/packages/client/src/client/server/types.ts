@@ -1,4 +1,4 @@
-/** The address in use and the nodes of a homeserver cluster. */
+/** The members for the homeserver's address and the nodes of its cluster. */
 import type { Fields } from '@tarvesk/wire';
 
 export interface NodePing {
@@ -28,9 +28,9 @@ export interface ServerMembers {
   relayUrls?: unknown[] | null;
   rebaseIfInsecure(): Promise<boolean>;
   serverConfig(): Promise<Fields>;
-  /** What the host shows about its homeserver. */
+  /** Facts about the homeserver, for an app to show. */
   serverInfo(): Promise<ServerInfo>;
-  /** The empty host is the home address. Null: no answer. */
+  /** The time to an answer of a node, in ms, or null when there is none. The empty name stands for the home address. */
   pingOne(host: string, timeoutMs?: number): Promise<number | null>;
   pingClusterNodes(options?: { timeoutMs?: number }): Promise<{
     home: { host: string; ms: number | null };
@@ -43,7 +43,7 @@ export interface ServerMembers {
 
 /** The members that areas of the client have for each other. Host apps do not see them. */
 export interface ServerChoice {
-  /** Null: there is none; undefined: the homeserver is too old to say. */
+  /** The relay for calls over UDP. Null: the homeserver has none. Undefined: it is too old to know of them. */
   udpRelay?: Fields | null | undefined;
   failOver(): Promise<boolean>;
 }
