@@ -33,8 +33,13 @@ export class Failures {
     return this.#sinceStart >= MAX_FAILURES;
   }
 
-  /** Notes a failure. In the log `text` stands before the reason. */
-  note(text: string, reason: string, error: unknown, { files = [], isMove = true }: NoteOptions = {}): void {
+  /** Notes a failure. In the log `text` stands before the reason, if it says more. */
+  note(
+    text: string | undefined,
+    reason: string,
+    error: unknown,
+    { files = [], isMove = true }: NoteOptions = {},
+  ): void {
     for (const id of files) if (this.#files.size < MAX_REMEMBERED) this.#files.add(id);
     // A local file that can't be read says nothing about the storage nodes.
     if (!(error instanceof AppError && error.code === 'NO_LOCAL_FILE')) this.#sinceStart++;
@@ -44,7 +49,7 @@ export class Failures {
     if (errorMessage(error) === this.#said) return;
     this.#said = errorMessage(error);
     this.isNews = true;
-    this.#log(`${text}: ${this.lastError}`);
+    this.#log(text ? `${text}: ${this.lastError}` : this.lastError);
   }
 
   succeeded(id: string): void {

@@ -103,31 +103,36 @@ export function createOwnChunks(
 
 export type OwnChunks = ReturnType<typeof createOwnChunks>;
 
-const nameOf = (id: string): string => `чанк ${id.slice(0, 12)}…`;
+const short = (id: string): string => `${id.slice(0, 12)}…`;
 
-/** Throws unless the storage nodes have all these chunks. */
+/** Throws unless the storage nodes have all these chunks. `nameOf` names the missing one in the error. */
 export async function assertStored(
   { haveChunk }: Pick<OwnChunks, 'haveChunk'>,
   stored: readonly { id: string }[],
   ep: string,
+  nameOf = (id: string) => `чанк ${short(id)}`,
 ): Promise<void> {
   const found = await inParallel(stored, CONFIRMED_AT_ONCE, ({ id }) => haveChunk(id, ep));
   const missing = stored[found.indexOf(false)];
   if (missing) throw new AppError(`узел не подтвердил ${nameOf(missing.id)}`);
 }
 
-/** Reads a chunk and opens it with the key. */
+/** Reads a chunk and opens it with the key. `lost` and `foreign` are the texts of its errors. */
 export async function readChunk(
   { getChunk }: Pick<OwnChunks, 'getChunk'>,
   key: Uint8Array,
   { id, n }: ColdChunk,
   ep?: string,
+  {
+    lost = `чанк ${short(id)} не найден на Tarvesk-Drive`,
+    foreign = 'чанк не расшифровался (чужой ключ сервера?)',
+  } = {},
 ): Promise<Uint8Array> {
   const sealed = await getChunk(id, ep);
-  if (!sealed) throw new AppError(`${nameOf(id)} не найден на Tarvesk-Drive`);
+  if (!sealed) throw new AppError(lost);
   try {
     return openChunk(key, n, sealed);
   } catch (cause) {
-    throw new AppError(`${nameOf(id)} не открывается этим ключом`, { cause });
+    throw new AppError(foreign, { cause });
   }
 }

@@ -141,8 +141,9 @@ export function createMoves(parts: TierParts & { packs: Packs }) {
         if (cold.pack !== undefined) return packs.fetchPacked(cold);
         const { chunks: all, ep } = cold;
         const chunk = all[slice];
-        if (!chunk) throw new AppError(`у файла нет чанка ${slice + 1}`);
-        return readChunk(chunks, key, chunk, ep);
+        const lost = `чанк ${slice + 1}/${all.length} не найден на Tarvesk-Drive`;
+        if (!chunk) throw new AppError(lost);
+        return readChunk(chunks, key, chunk, ep, { lost });
       }),
   };
 }

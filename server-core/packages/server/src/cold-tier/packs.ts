@@ -21,6 +21,11 @@ interface Member {
   bytes: Uint8Array;
 }
 
+const TEXTS = {
+  lost: 'пачка не найдена на Tarvesk-Drive',
+  foreign: 'пачка не расшифровалась (чужой ключ сервера?)',
+};
+
 const packIdOf = (chunkId: string): string => `p${bytesToHex(sha256(utf8(chunkId))).slice(0, 16)}`;
 
 export function createPacks(parts: TierParts & { store: MediaStore }) {
@@ -29,19 +34,19 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
   const opened = new BoundedMap<string, Promise<Uint8Array>>({ max: CACHED, ttlMs: CACHE_MS, now });
 
   function openPack({ c, ep }: Pick<PackedDescriptor, 'c' | 'ep'>): Promise<Uint8Array> {
-    const plain = opened.get(c.id) ?? readChunk(chunks, key, c, ep);
+    const plain = opened.get(c.id) ?? readChunk(chunks, key, c, ep, TEXTS);
     opened.set(c.id, plain);
     plain.catch(() => opened.delete(c.id));
     return plain;
   }
 
   /** Stores a pack on the drive. Throws and leaves nothing behind when the storage nodes don't confirm it. */
-  async function storePack(members: readonly Member[]) {
+  async function storePack(members: readonly Member[], nameOf: (id: string) => string) {
     const pin = await disks.pickPin();
     const { n, ct } = sealChunk(key, concatBytes(...members.map(({ bytes }) => bytes)));
     const stored = await chunks.putChunk(ct, pin);
     try {
-      await assertStored(chunks, [stored], stored.ep);
+      await assertStored(chunks, [stored], stored.ep, nameOf);
     } catch (error) {
       releases.abandon([stored.id]);
       throw error;
@@ -131,7 +136,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     async packFiles(fileIds: readonly string[], { stays = false } = {}): Promise<ColdMove[]> {
       const members = await readMembers(fileIds);
       if (members.length === 0) return [];
-      const chunk = await storePack(members);
+      const chunk = await storePack(members, (id) => `пачку ${id.slice(0, 12)}…`);
       const leaves = !stays && !isAlone(chunk);
       return enter(members, chunk, (cold) => (cold ? null : { at: now(), leaves }));
     },
@@ -147,7 +152,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           const entry = storage.index.get(id);
           return entry ? [{ id, entry, bytes: plain.slice(off, off + len) }] : [];
         });
-        const chunk = await storePack(members);
+        const chunk = await storePack(members, () => 'новую пачку');
         // A new pack with a single copy is given up, unless all its files are still on this disk: then nothing can be
         // lost.
         const isHere = ([id]: readonly [string, unknown]) =>

@@ -17,6 +17,7 @@ const REPACK_PER_TICK = 2;
 const LOOKED_AT = 5000;
 const HIGH_WATER = 0.8;
 const LOW_WATER = 0.7;
+const PACK_FAILED = { why: 'пачка мелочи не уложилась', reason: 'пачка: ' };
 
 export interface Tally {
   moved: number;
@@ -77,11 +78,14 @@ export function createSteps(parts: StepParts) {
     };
   }
 
-  /** Moves one group of files after the other. A group that fails is noted, and tried last in the next run. */
+  /**
+   * Moves one group of files after the other. A group that fails is noted, and tried last in the next run. `reason` stands
+   * before the error; without it, the file's id does.
+   */
   async function each(
     groups: readonly Group[],
     move: (group: Group) => Promise<void>,
-    why: string,
+    { why, reason }: { why?: string; reason?: string },
     isEnough = () => false,
   ): Promise<void> {
     for (const group of groups) {
@@ -90,7 +94,7 @@ export function createSteps(parts: StepParts) {
       try {
         await move(group);
       } catch (error) {
-        failures.note(why, `${files[0]?.slice(0, 10)}…: `, error, { files });
+        failures.note(why, reason ?? `${files[0]?.slice(0, 10)}…: `, error, { files });
       }
     }
   }
@@ -138,12 +142,12 @@ export function createSteps(parts: StepParts) {
       const candidates = failures.inOrder(storage.groupDriveCandidates(due()));
       const large = singly(candidates.filter(isLarge).slice(0, GROUP_PER_TICK_FILES));
       const why = 'перенос вложения группы не удался';
-      await each(large, moving(tally, { memo: new Map() }), why, shareOf(tally));
+      await each(large, moving(tally, { memo: new Map() }), { why }, shareOf(tally));
 
       const groups = groupForPacks(candidates.filter((file) => !isLarge(file)));
       const last = groups.at(-1);
       if (last && !isRipe(last, isForced)) groups.pop();
-      await each(groups.slice(0, PACKS_PER_TICK), packing(tally), 'пачка мелочи не уложилась');
+      await each(groups.slice(0, PACKS_PER_TICK), packing(tally), PACK_FAILED);
     },
 
     /** Makes packs anew in which most files have been deleted. */
@@ -153,7 +157,7 @@ export function createSteps(parts: StepParts) {
         try {
           if (await packs.repack(packId)) tally.repacked++;
         } catch (error) {
-          failures.note('пересборка пачки не удалась', 'пересборка пачки: ', error, { isMove: false });
+          failures.note(undefined, 'пересборка пачки: ', error, { isMove: false });
           return;
         }
       }
@@ -170,7 +174,7 @@ export function createSteps(parts: StepParts) {
       await each(
         singly(ordered),
         (group) => (group.every(isLarge) ? moving : packing)(tally)(group),
-        'диск полон',
+        { reason: 'диск полон, перенос: ' },
         () => used() <= LOW_WATER || isFull(),
       );
     },
@@ -181,7 +185,7 @@ export function createSteps(parts: StepParts) {
       if (days === 0) return;
       const found = storage.coldCandidates({ olderThanMs: days * DAY_MS, minBytes, limit: LOOKED_AT });
       const files = singly(failures.inOrder(found).slice(0, PER_TICK_FILES));
-      await each(files, moving(tally), 'перенос не удался', shareOf(tally));
+      await each(files, moving(tally), { why: 'перенос не удался' }, shareOf(tally));
     },
 
     /** Called before a backup: files that are only on this disk are copied to the drive. They stay here as well. */
@@ -189,9 +193,9 @@ export function createSteps(parts: StepParts) {
       const files = storage.groupDriveCandidates({ ...due(), delayMs: 0 });
       const alone = failures.inOrder(files.filter(({ cold }) => !cold));
       const [why, options] = ['копия вложения не удалась', { stays: true }];
-      await each(singly(alone.filter(isLarge)), moving(tally, options), why, shareOf(tally));
+      await each(singly(alone.filter(isLarge)), moving(tally, options), { why }, shareOf(tally));
       const groups = groupForPacks(alone.filter((file) => !isLarge(file)));
-      await each(groups, packing(tally, options), why);
+      await each(groups, packing(tally, options), PACK_FAILED);
     },
 
     pending(): number {
