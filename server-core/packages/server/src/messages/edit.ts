@@ -9,9 +9,6 @@ import { assertEditable } from '../notices/index.ts';
 import type { MessagesNeeds } from './needs.ts';
 import { isBarred } from './room-right.ts';
 
-/** As many as there are devices in the largest group without a shared key. */
-const MAX_ENVELOPES = 10_000;
-
 export function createEdit({ store, intake, rooms, notices, now, log }: MessagesNeeds) {
   async function passOn(edit: Envelope): Promise<boolean> {
     try {
@@ -29,7 +26,6 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
       if (!msgId || !Array.isArray(envelopes) || envelopes.length === 0) {
         throw new AppError('нужны msgId и envelopes', { status: 400 });
       }
-      if (envelopes.length > MAX_ENVELOPES) throw new AppError('слишком много конвертов', { status: 400 });
       if (!envelopes.every(isEnvelope)) throw new AppError('плохой конверт', { status: 400 });
       for (const envelope of envelopes) assertRoutable(envelope);
 

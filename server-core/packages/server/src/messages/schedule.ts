@@ -9,8 +9,6 @@ import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
 const MAX_ENVELOPES = 64;
 const MAX_WAITING = 500;
-/** The most bytes that wait for one user. A text with a link preview, sealed for 64 devices, has about a hundredth of it. */
-const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 const HORIZON_MS = 400 * DAY_MS;
 /** How far a sending time may lie in the past: a client's clock or its line may be slow. */
 const LATE_MS = 60_000;
@@ -34,9 +32,7 @@ export const createSchedule = ({ store, intake, rooms, now }: MessagesNeeds) => 
     if (envelopes.length > MAX_ENVELOPES) throw refusal('слишком много конвертов');
     const sendAt = sendTime(fields, now());
     if (sendAt === null) throw refusal('время вне допустимого диапазона');
-    const isFull =
-      store.countScheduled(userId) >= MAX_WAITING || store.scheduledBytes(userId) >= MAX_WAITING_BYTES;
-    if (isFull) throw refusal('слишком много отложенных', 429);
+    if (store.countScheduled(userId) >= MAX_WAITING) throw refusal('слишком много отложенных', 429);
     if (!envelopes.every(isEnvelope)) throw refusal('плохой конверт');
     for (const envelope of envelopes) assertRoutable(envelope);
     if (envelopes.some((envelope) => isBarred(rooms, envelope, userId))) throw refusal(NOT_IN_ROOM, 403);

@@ -7,9 +7,7 @@ import type { PresenceNeeds, PresenceView } from './types.ts';
 /** A device in use reports every 40 seconds, and counts as active for this long. */
 const ACTIVE_TTL = 75_000;
 const MAX_DEVICES = 20;
-/** A client may invent any number of device names. Beyond this many, devices in use are forgotten as well. */
-const MAX_ACTIVE_DEVICES = 100;
-/** Users who were asked for are remembered, and anybody may ask for names that nobody has. */
+/** Anybody may ask for names that nobody has. */
 const MAX_REMEMBERED_USERS = 100_000;
 
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
@@ -60,7 +58,7 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
     if (devices.size <= MAX_DEVICES) return;
     for (const [device, at] of devices) {
       if (devices.size <= MAX_DEVICES) return;
-      if (!isActive(at) || devices.size > MAX_ACTIVE_DEVICES) devices.delete(device);
+      if (!isActive(at)) devices.delete(device);
     }
   }
 

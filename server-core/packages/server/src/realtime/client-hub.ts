@@ -19,10 +19,6 @@ import type { WaitingStore } from './waiting.ts';
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** The only message a client has to send is a ping; longer ones merely show that it is alive. */
 const MAX_PING_BYTES = 256;
-/** The most sockets of one user, far more than a person has devices: each text is sent to all of them in one go. */
-const MAX_SOCKETS = 100;
-/** WebSocket's "policy violation". */
-const TOO_MANY = 1008;
 
 interface ClientHubOptions {
   store: WaitingStore & Store;
@@ -121,7 +117,6 @@ export function createClientHub(options: ClientHubOptions) {
     socket._acksWarnings = socket._ack && query.get('warnings') === '1';
     if (query.get('pictures') === '1') socket._pictures = new BoundedMap({ max: MAX_PICTURES });
     live.add(socket);
-    live.oldestBeyond(login.userId, MAX_SOCKETS)?.close(TOO_MANY, 'слишком много соединений');
     events.on('pong', onPong).on('message', onMessage).on('close', onClose);
     noteSeen(login.userId);
 

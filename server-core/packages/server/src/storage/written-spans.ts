@@ -1,8 +1,4 @@
 /** Which bytes of an upload have arrived: its parts come in any order, and a hole would read as zeros. */
-import { AppError } from '@tarvesk/basics';
-
-/** A client sends a few parts at once, so an honest upload has a few holes at any time. */
-const MAX_SPANS = 1000;
 
 export class WrittenSpans {
   #spans: { start: number; end: number }[] = [];
@@ -11,7 +7,6 @@ export class WrittenSpans {
     if (start >= end) return;
     const isApart = (span: { start: number; end: number }): boolean => span.end < start || span.start > end;
     const apart = this.#spans.filter(isApart);
-    if (apart.length >= MAX_SPANS) throw new AppError('Слишком много пропусков в загрузке', { status: 400 });
     const touched = this.#spans.filter((span) => !isApart(span));
     const joined = {
       start: Math.min(start, ...touched.map((span) => span.start)),

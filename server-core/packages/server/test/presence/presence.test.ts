@@ -93,14 +93,3 @@ test('a room counts its online participants, asking other servers once a minute 
   assert.deepEqual(asked, []);
   assert.equal(await presence.roomOnlineCountFresh(null), 0);
 });
-
-test('a client that invents device names fills no memory', async (t) => {
-  const { presence, clock } = await startLiveServer(t);
-  presence.markActive(ANN, 'first', true);
-  for (let i = 0; i < 100; i++) presence.markActive(ANN, `device ${i}`, true);
-  for (let i = 0; i < 100; i++) presence.markActive(ANN, `device ${i}`, false);
-  assert.equal(presence.presenceOf(ANN).online, false, 'the first device was forgotten');
-  clock.now += 1;
-  presence.markActive(ANN, 'first', true);
-  assert.equal(presence.presenceOf(ANN).online, true);
-});

@@ -97,25 +97,6 @@ test('cursors only move forward and stay readable', () => {
   assert.equal(store.isAckMode(ANN, 'd1'), false);
   store.setAckMode(ANN, 'd1');
   assert.deepEqual([store.isAckMode(ANN, 'd1'), store.isAckMode(ANN, null)], [true, false]);
-
-  // A program that names a new device at each start.
-  for (let n = 0; n < 300; n++) {
-    clock.now++;
-    store.setAckMode(ANN, `new ${n}`);
-    if (n % 100 === 0) store.ackDevice(ANN, 'd1', n);
-  }
-  assert.deepEqual(
-    ['d1', 'new 0', 'new 299'].map((device) => store.isAckMode(ANN, device)),
-    [true, false, true],
-  );
-  // One that only reads, while a phone is off.
-  store.putDevice(ANN, 'phone', {});
-  store.drainQueues(ANN, 'phone');
-  store.pushDeletion(ANN, { msgId: 'm' });
-  clock.now += 2 * DAY;
-  for (let n = 0; n < 300; n++) store.drainQueues(ANN, `reader ${n}`);
-  assert.equal(store._number`SELECT count(DISTINCT deviceId) FROM cursors WHERE userId = ${ANN}`, 257);
-  assert.equal(drainOne(store, 'deletion', ANN, 'phone').length, 1);
 });
 
 test('old records leave; what changes stored messages waits half a year', () => {

@@ -44,20 +44,3 @@ export function moveCursor(
     ON CONFLICT (userId, deviceId, kind) DO UPDATE SET pos = max(pos, excluded.pos), updatedAt = excluded.updatedAt
     RETURNING min(pos, ${Number.MAX_SAFE_INTEGER})`;
 }
-
-/**
- * The most devices that are remembered. Programs may invent a new one at each start. A forgotten one that comes back gets what is
- * stored once more.
- */
-const MAX_DEVICES = 256;
-
-/**
- * Forgets the devices that were silent for longest, with each new one: a million of them would take minutes. Devices with
- * published keys stay, or a phone that was off for days would never hear of edits and deletions.
- */
-export const forgetSilent = (core: StoreCore, userId: string): void =>
-  void core._run`DELETE FROM cursors WHERE userId = ${userId} AND deviceId IN (
-    SELECT deviceId FROM cursors WHERE userId = ${userId} GROUP BY deviceId ORDER BY max(updatedAt) DESC
-    LIMIT -1 OFFSET ${MAX_DEVICES})
-    AND NOT EXISTS (
-      SELECT 1 FROM devices WHERE userId = cursors.userId AND deviceId = cursors.deviceId AND revoked = 0)`;

@@ -1,7 +1,7 @@
 /** How far each device has confirmed what it received, and which devices confirm at all. */
 import type { QueueKind } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
-import { forgetSilent, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
+import { moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 type Device = string | null | undefined;
 
@@ -39,9 +39,7 @@ export function cursorOps(core: StoreCore) {
     },
     isAckMode,
     setAckMode(userId: string, deviceId: Device): void {
-      if (isAckMode(userId, deviceId)) return;
-      moveCursor(core, userId, deviceId, 'mode', 1);
-      forgetSilent(core, userId);
+      if (!isAckMode(userId, deviceId)) moveCursor(core, userId, deviceId, 'mode', 1);
     },
   };
 }

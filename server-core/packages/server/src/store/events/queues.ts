@@ -14,7 +14,7 @@ import { readWithin } from '../database/limits.ts';
 import { raw, type Sql, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { member } from '../messages/envelope-fields.ts';
-import { forgetSilent, heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
+import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 interface QueueRule {
   /** How many records are kept for a user, the newest ones. */
@@ -161,8 +161,6 @@ export function queueOps(core: StoreCore) {
       for (const kind of kinds) {
         records[kind] = drained.has(kind) ? [] : drain(kind, userId, deviceId, options);
       }
-      // The device may be a new one.
-      if (drained.size === 0) forgetSilent(core, userId);
       return records;
     });
 

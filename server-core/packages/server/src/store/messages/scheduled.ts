@@ -111,11 +111,6 @@ export function scheduledOps(core: StoreCore) {
     countScheduled: (userId: string): number =>
       core._number`SELECT count(*) FROM scheduled WHERE userId = ${userId}`,
 
-    /** What all of them weigh together. */
-    scheduledBytes: (userId: string): number =>
-      core._number`SELECT sum(octet_length(envelopes) + octet_length(selfBlob)) FROM scheduled
-          WHERE userId = ${userId}`,
-
     /** Begins a try; false when the record is gone. From now on nobody can cancel it. */
     bumpScheduled: (id: string): boolean =>
       core._run`UPDATE scheduled SET mode = ${SENDING}, tries = tries + 1, lastTry = ${core.now()}
