@@ -8,7 +8,8 @@ import { blobFile, limitOf, type StorageCore } from './core.ts';
 import { uploaderMark } from './foreign.ts';
 import type { MediaIndexEntry } from './media-index.ts';
 
-const STORAGE_FULL = 'Хранилище сервера заполнено, файл не принят. Место даёт администратор сервера';
+const STORAGE_FULL =
+  'Хранилище сервера заполнено — файл не принят (старые файлы переезжают на Tarvesk-Drive, попробуйте позже)';
 
 export const storageFull = (text = STORAGE_FULL): AppError =>
   new AppError(text, { status: 413, code: 'storage-full' });

@@ -120,10 +120,10 @@ export function archiveOps(core: StoreCore) {
       limit = 100,
     ): { items: Iterable<ArchiveCopy>; more: boolean } {
       // By its message ids alone the planner would walk the whole chat for the rest of a moment.
-      const live = sql`SELECT ${toCopy.names}, rowid AS place FROM archive INDEXED BY idx_arch_c
+      const live = sql`SELECT ${toCopy.names} FROM archive INDEXED BY idx_arch_c
         WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
       const first = core._all`${live} AND at <= ${(safePosition(before) || Number.POSITIVE_INFINITY) - 1}
-        ORDER BY at DESC, rowid DESC LIMIT ${limit} + 0`;
+        ORDER BY at DESC, msgId DESC LIMIT ${limit} + 0`;
       const more = first.length === limit;
       /** Millions may have the same time. */
       function* items(): Generator<ArchiveCopy> {
@@ -131,8 +131,8 @@ export function archiveOps(core: StoreCore) {
           yield* rows.map((row) => toLazyCopy(userId, chat, row));
           const last = more && rows.at(-1);
           if (!last) return;
-          rows = core._all`${live} AND at = ${num(last.at)} AND rowid < ${num(last.place)}
-            ORDER BY rowid DESC LIMIT ${ROWS_A_STEP}`;
+          rows = core._all`${live} AND at = ${num(last.at)} AND msgId < ${text(last.msgId)}
+            ORDER BY msgId DESC LIMIT ${ROWS_A_STEP}`;
         }
       }
       return { items: items(), more };
