@@ -24,7 +24,9 @@ export interface CopyTask {
 export type CopyNews = null | { bytes: number; damage: string | null } | { error: string };
 
 const { database, list } = JSON.parse(process.argv[2] ?? '') as CopyTask;
-const tell = (news: CopyNews) => process.send?.(news);
+/** The server may have been killed. That ends this process below, and not an unhandled error here. */
+const ignoreError = () => {};
+const tell = (news: CopyNews) => process.send?.(news, undefined, undefined, ignoreError);
 const go = () => tell(null);
 // The server was killed, so nobody waits for this copy.
 process.once('disconnect', () => process.exit());
