@@ -1,4 +1,9 @@
-/** Bounds guessing at secrets, and lets the checks take turns. */
+/**
+ * Bounds guessing at secrets, and lets the checks take turns.
+ *
+ * Ten wrong tries at a name lock it for the rest of a quarter of an hour, and so do 300 from one address, which a whole school may
+ * share. A user who has been signed in at a network has ten tries of his own there: else any stranger could keep him out.
+ */
 import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { tokHash } from './tokens.ts';
@@ -13,16 +18,8 @@ export interface Guess {
   readonly userId: string;
 }
 
-/** Wrong tries in fifteen minutes. People mistype their own name's password, and many of them may share an address. */
-const MOST = {
-  /** Of one network at one name, and where that name has been used before: a neighbour there may be the one who guesses. */
-  pair: 10,
-  knownPair: 100,
-  /** Of one address at all names, of the network around it, and of all at one name: none keeps out who has been there before. */
-  address: 300,
-  network: 5000,
-  name: 100,
-};
+const MOST_AT_NAME = 10;
+const MOST_FROM_ADDRESS = 300;
 const WINDOW_MS = 15 * 60_000;
 const MAX_KEYS = 100_000;
 const KNOWN_MS = 90 * DAY_MS;
@@ -45,43 +42,35 @@ export function ownGuess(userId: string, token: string): Guess {
 
 export function createLockout(now: () => number) {
   // The window starts at the first failure, so a record is never set again, only counted up.
-  const counts = () => new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
-  // Each kind has its own: strangers must not push out the names by using many addresses.
-  const failures = { pair: counts(), address: counts(), network: counts(), name: counts() };
+  const failures = new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
   const known = new BoundedMap<string, true>({ max: MAX_KEYS, ttlMs: KNOWN_MS, now });
+  // One home may have all of a /48.
+  const placeOf = ({ by: [network], userId }: Pick<Guess, 'by' | 'userId'>): string => `${network} ${userId}`;
 
-  // Each secret by itself: a school whose pupils try names that are taken, and so wrong passwords, goes on signing up.
-  const keysOf = ({ by, secret, userId }: Guess) => ({
-    // One home may have all of a /48.
-    pair: `${secret} ${by[0]} ${userId}`,
-    address: `${secret} ${by.join(' ')}`,
-    network: `${secret} ${by[0]}`,
-    name: `${secret} ${userId}`,
-  });
-  const knownKey = ({ by: [network], userId }: Pick<Guess, 'by' | 'userId'>): string =>
-    `${network} ${userId}`;
+  /** What a wrong try counts for, with the number that locks it. Each secret counts by itself. */
+  function countsOf(guess: Guess): Map<string, number> {
+    const { by, secret, userId } = guess;
+    const place = placeOf(guess);
+    if (secret === 'own' || known.has(place)) return new Map([[`${secret} there ${place}`, MOST_AT_NAME]]);
+    return new Map([
+      [`${secret} name ${userId}`, MOST_AT_NAME],
+      [`${secret} address ${by.at(-1)}`, MOST_FROM_ADDRESS],
+    ]);
+  }
 
   return {
-    isLocked(guess: Guess): boolean {
-      const keys = keysOf(guess);
-      const isFull = (kind: keyof typeof keys, most = MOST[kind]) =>
-        (failures[kind].get(keys[kind])?.n ?? 0) >= most;
-      if (known.has(knownKey(guess))) return isFull('pair', MOST.knownPair);
-      if (guess.secret === 'own') return isFull('pair');
-      // A phrase can't be guessed: many strangers together would only keep out who has nothing else.
-      const isWanted = guess.secret !== 'phrase' && isFull('name');
-      return isWanted || isFull('pair') || isFull('address') || isFull('network');
-    },
+    isLocked: (guess: Guess): boolean =>
+      [...countsOf(guess)].some(([key, most]) => (failures.get(key)?.n ?? 0) >= most),
     fail(guess: Guess): void {
-      for (const [kind, key] of Object.entries(keysOf(guess)) as [keyof typeof failures, string][]) {
-        const record = failures[kind].get(key);
+      for (const key of countsOf(guess).keys()) {
+        const record = failures.get(key);
         if (record) record.n++;
-        else failures[kind].set(key, { n: 1 });
+        else failures.set(key, { n: 1 });
       }
     },
     /** The user is signed in at this address. */
     noteUse: (userId: string, address: string): void =>
-      void known.set(knownKey({ by: networkOf(address), userId }), true),
+      void known.set(placeOf({ by: networkOf(address), userId }), true),
     /** Whatever hashes a secret waits here for its turn. The owner is a login, or a name at a network. */
     // The file system and the database work in the same four threads.
     inTurn: createTurns({ places: 2, maxWaiting: 10_000 }),
