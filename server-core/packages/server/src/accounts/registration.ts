@@ -1,6 +1,6 @@
 /** Creates accounts. */
 
-import { AppError, createPace, DAY_MS } from '@tarvesk/basics';
+import { AppError } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import type { Services } from '../services.ts';
@@ -47,13 +47,9 @@ export function storeKeys(
   if (keyBackup) store.putKeyBackup(userId, keyBackup);
 }
 
-/** Leaves one address 1000: a large school may sign up in a day, but each account has turns and a place of its own. */
-const SIGN_UPS = { most: 8000, ms: DAY_MS };
-
 export function createRegistration(needs: AccountNeeds) {
-  const { cfg, store, lockout, intake, now } = needs;
+  const { cfg, store, lockout, intake } = needs;
   const { isOurDomain, isFatherBot, fatherBot, adminSet } = needs.rules;
-  const maySignUp = createPace({ ...SIGN_UPS, now });
   const { assertUnlocked } = createCredentials(needs);
 
   function assertOpen(userId: string, domain: string, ip: string, inviteCode: unknown): void {
@@ -102,17 +98,9 @@ export function createRegistration(needs: AccountNeeds) {
 
     const authV = isKey64(authKey) ? 2 : 1;
     const secret = authV === 2 ? authKey : password;
-    const network = networkOf(ip);
     // New names cost nothing, so all of a network share a line.
-    const credential = await lockout.inTurn([...network, ''], () => {
+    const credential = await lockout.inTurn([...networkOf(ip), ''], () => {
       assertFree(userId);
-      // Without a secret an app only asks whether the name is free, as the password is too short. A school with IPv6 is no
-      // smaller: each level of a path halves what is left.
-      if (secret !== undefined && !maySignUp([network[0] ?? '', network.at(-1) ?? ''])) {
-        throw new AppError('Слишком много новых аккаунтов из вашей сети. Попробуйте завтра', {
-          status: 429,
-        });
-      }
       return hashPasswordAsync(secret);
     });
     // Somebody else may have taken the name while the credential was hashed.
