@@ -111,7 +111,7 @@ export function servedDomains(
   own: readonly string[],
   { adminCfg, change }: AdminSettings,
 ): string[] {
-  const listedDomains = domains.length > 0 ? domains : [domain, ...(adminCfg.domains ?? own)];
+  const listedDomains = domains.length > 0 ? domains : [...new Set([domain, ...(adminCfg.domains ?? own)])];
   const { domains: saved = listedDomains, listedDomains: before = listedDomains } = adminCfg;
   const added = listedDomains.filter((name) => !before.includes(name));
   const kept = saved.filter((name) => listedDomains.includes(name) || !before.includes(name));
