@@ -1,15 +1,11 @@
 /** Tells owners and trustees how a procedure stands, here and on other servers, and keeps the log of it. */
-import { OwnerTree } from '@tarvesk/basics';
 import { FEDERATION, type Fields } from '@tarvesk/wire';
-import { payerOf } from '../delivery/index.ts';
 import { queuedAs } from '../realtime/frames.ts';
 import { dutySnap, isAccepted } from './record.ts';
 import type { LegacyNeeds, LegacyRecord, Trustee } from './types.ts';
 
 const LOG_KEY = 'legacy-log';
 const LOG_KEPT = 500;
-/** The user's devices read all of it at once. */
-const MAX_DUTIES = 200;
 
 export function createDuties(needs: LegacyNeeds) {
   const { store, live, rules, federation, delivery, accountEnd, now, log } = needs;
@@ -19,14 +15,6 @@ export function createDuties(needs: LegacyNeeds) {
     if (delivery.recipientGone(userId)) return;
     const qid = queuedAs(() => store.pushLegacyEv(userId, event));
     live.notifyEvent(userId, { ...event, type: 'legacy', qid });
-  }
-
-  /** Whoever invents owners leaves room for those of other homeservers. */
-  function hasRoomFor(userId: string, owner: string): boolean {
-    if (store.hasDuty(userId, owner)) return true;
-    const held = new OwnerTree();
-    for (const other of store.dutyOwners(userId)) held.add(payerOf(rules, other).owner, 1);
-    return held.roomFor(payerOf(rules, owner).owner, MAX_DUTIES - held.weight) >= 1;
   }
 
   function pushDuty(
@@ -42,8 +30,7 @@ export function createDuties(needs: LegacyNeeds) {
       // Of a trustee who has left nothing may come back.
       if (delivery.recipientGone(userId)) return;
       if (ev === 'removed') store.delDuty(userId, owner);
-      else if (hasRoomFor(userId, owner)) store.putDuty(userId, owner, duty);
-      else return;
+      else store.putDuty(userId, owner, duty);
       legacyEvLocal(userId, { ev, owner, duty, ...extra });
       return;
     }
@@ -57,8 +44,6 @@ export function createDuties(needs: LegacyNeeds) {
   return {
     legacyEvLocal,
     pushDuty,
-    /** Whether the owner may entrust something to the user. */
-    hasRoomFor,
     /** To the trustees who have accepted. */
     pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields) {
       for (const trustee of record.trustees.filter(isAccepted)) pushDuty(owner, record, trustee, ev, extra);

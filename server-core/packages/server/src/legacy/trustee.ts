@@ -60,10 +60,10 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       if (JSON.stringify(duty).length > MAX_DUTY) throw refusal('Слишком большая запись', 413);
       const ev = asText(sentEv) || 'update';
       if (ev === 'removed') store.delDuty(to, owner);
-      else if (duties.hasRoomFor(to, owner)) {
+      else {
         intake.records.take(peerPays(origin ?? '', owner), duty);
         store.putDuty(to, owner, duty);
-      } else throw refusal('Слишком много записей', 429);
+      }
 
       duties.legacyEvLocal(to, {
         ev,

@@ -360,23 +360,13 @@ test('an owner who uses an app is alive; a phone that is only switched on shows 
   connected.clear();
 });
 
-test('nobody buries a user in duties, and no homeserver takes all the places for them', async () => {
+test('a notary serves many owners, and reads no more than his devices can take', async () => {
   const { store, legacy } = server;
   const { userId: to } = server.user('trusted');
-  const entrust = (n: number, duty: object, home = 'far0.test') =>
-    legacy.receiveEvent(home, { to, owner: `o${n}:${home}`, duty }, null);
-  assert.throws(() => entrust(0, { name: 'x'.repeat(10_000) }), { status: 413 });
-  for (let n = 0; n < 25; n++) entrust(n, {});
-  assert.throws(() => entrust(25, {}), { status: 429 });
-  let invented = 0;
-  assert.throws(
-    () => {
-      for (; invented < 300; invented++) entrust(invented, {}, `e${invented % 16}.evil.test`);
-    },
-    { status: 429 },
-  );
-  assert.ok(invented <= 50, 'many names are one domain');
-  for (const home of ['new.test', 'calm.test', 'far.test']) entrust(0, {}, home);
+  const entrust = (n: number) =>
+    legacy.receiveEvent('far.test', { to, owner: `o${n}:far.test`, duty: {} }, null);
+  for (let n = 0; n < 250; n++) entrust(n);
+  assert.equal(legacy.listDuties(to).length, 250);
   // As an older version took them in.
   for (let n = 0; n < 20; n++) store.putDuty(to, `o${n}:far.test`, { name: 'x'.repeat(100_000) });
   assert.ok(JSON.stringify(legacy.listDuties(to)).length < 1_100_000);

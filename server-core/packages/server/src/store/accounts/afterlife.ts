@@ -77,13 +77,6 @@ export const afterlifeOps = (core: StoreCore) => {
       core._run`DELETE FROM legacy_duties WHERE userId = ${userId} AND owner = ${owner}`;
     },
 
-    hasDuty: (userId: string, owner: string): boolean =>
-      core._has`SELECT 1 FROM legacy_duties WHERE userId = ${userId} AND owner = ${owner}`,
-
-    /** Who has entrusted something to this user. */
-    dutyOwners: (userId: string): string[] =>
-      core._texts`SELECT owner FROM legacy_duties WHERE userId = ${userId}`,
-
     /** What owners entrusted to this user, newest first. */
     listDuties: (userId: string): Duty[] =>
       readWithin(
