@@ -1,4 +1,4 @@
-/** The map of archived chats as own devices exchange it. */
+/** Cleans the map of archived chats that the user's devices exchange. */
 import { fieldsOf, numberOr } from '@tarvesk/wire';
 import type { ArchiveMap } from '../types/self-object.ts';
 

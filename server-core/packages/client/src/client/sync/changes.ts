@@ -1,6 +1,6 @@
 /**
- * Knows the latest change of each setting that own devices share. No older change may undo it, also not one that waits in the
- * outbox.
+ * Remembers the latest change of each setting that the user's devices share. An older one that comes late, or that waited in
+ * the outbox, does not undo it.
  */
 import { type Fields, nonEmpty, numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
@@ -9,9 +9,10 @@ import { CLOCKS_MS } from '../net/server-clock.ts';
 import type { Client } from '../types/client.ts';
 
 /**
- * - latest: a newer one replaces an older one, whenever they come.
- * - joined: the host joins them, so that any may come late.
- * - now: of use only at its moment.
+ * What becomes of an older change that comes late:
+ * - latest: it is dropped.
+ * - joined: the host joins it with the newer one.
+ * - now: it is dropped after half a minute, since it was of use only at its moment.
  */
 const SETTINGS: Readonly<Record<string, 'latest' | 'joined' | 'now'>> = {
   alias: 'latest',
@@ -30,16 +31,16 @@ const SETTINGS: Readonly<Record<string, 'latest' | 'joined' | 'now'>> = {
 };
 
 const REMEMBERED = 2000;
-/** How far ahead an honest change may be dated: the clocks of two devices may both be off. */
+/** How far in the future a change may be dated. The clocks of two honest devices may both be off. */
 const AHEAD_MS = 2 * CLOCKS_MS;
 
 const sortOf = ({ t }: Fields) => SETTINGS[String(t)];
 
-/** The thing that a change concerns. */
+/** Names the thing that a change concerns, such as the avatar of one contact. */
 const nameOf = ({ t, roomId, peer, scope, msgId }: Fields): string =>
   `${t}|${nonEmpty(roomId) ?? nonEmpty(peer) ?? nonEmpty(scope) ?? nonEmpty(msgId) ?? ''}`;
 
-/** Two devices may change a setting at the same time: then all take the change by the same device. */
+/** `by` is a device. When two devices change a setting at the same time, `by` decides which change counts on all of them. */
 export interface LatestChange {
   readonly at: number;
   readonly by: string;
@@ -48,23 +49,26 @@ export interface LatestChange {
 const NEVER: LatestChange = { at: 0, by: '' };
 
 export interface SharedChanges {
-  /** Whether the change is one of a setting that lasts. */
+  /** Whether the change concerns a lasting setting. */
   concerns(change: Fields): boolean;
-  /** Dates the change, later than all that this device knows. */
+  /** Dates a change of this device, later than all other changes of the setting that it knows. */
   stamp<Change extends Fields>(change: Change): Change & { at: number };
-  /** False for a change of another device that a later one has replaced. */
+  /** Notes a change of another device. False when a later one has already replaced it. */
   take(change: Fields, fromDevice: string): boolean;
-  /** How the change is marked in the outbox after a lost request. Null: it is no setting, or was replaced meanwhile. */
+  /**
+   * How to mark a change in the outbox after its request has failed. Null: it is no setting, or a later change has replaced
+   * it.
+   */
   waiting(change: Fields): Pick<UnsentRequest, 'about' | 'setting'> | null;
   /**
-   * When the note was moved. For a move by another device a little earlier, since that device's own word on the place counts
-   * more.
+   * When a note in the Favourites was moved. For a move by another device the time is a little earlier, so that the word of
+   * that device counts more.
    */
   movedAt(msgId: string): number;
 }
 
 export function sharedChanges(c: Client): { changes: SharedChanges } {
-  /** A change that is dated in the future doesn't count, or it would block all others until then. */
+  /** A change that is dated in the future doesn't count: it would block all others until then. */
   function latestOf(name: string): LatestChange {
     const latest = c.latestChanges.get(name);
     return latest && latest.at <= c.nowMs() + AHEAD_MS ? latest : NEVER;
@@ -94,12 +98,12 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
         const sort = sortOf(change);
         if (!sort) return true;
         const name = nameOf(change);
-        // Older versions date only few changes: those count as the newest.
+        // Older versions of the client date few of their changes. One without a date counts as the newest.
         const at = numberOr(change.at, Number.POSITIVE_INFINITY);
         const latest = latestOf(name);
         const isOlder = at < latest.at || (at === latest.at && by < latest.by);
         if (sort === 'latest' && isOlder) return false;
-        // The host joins this change with the one in the outbox, which other devices still lack.
+        // A joined change in the outbox stays there, since other devices still lack it.
         if (sort !== 'joined') c.net.outbox.forget(name);
         if (sort === 'latest' && Number.isFinite(at))
           note(name, { at: at > c.nowMs() + AHEAD_MS ? c.nowMs() : at, by });

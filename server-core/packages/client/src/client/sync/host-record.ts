@@ -1,18 +1,18 @@
 /**
- * A record that the host reads, changes and gives back as a whole. Other parts of the app and other devices change it, too, so
- * only the difference from what was read is written.
+ * Lets the host read a record, change it and give it back as a whole. Other parts of the app and other devices may have
+ * changed it meanwhile. So only what differs from the record that was read is written.
  */
 import { inTurn } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { withChanges } from './with-changes.ts';
 
-/** Marks a record with what was read. The mark survives copying by `{ ...record }`, and is in no JSON. */
+/** Under this symbol a record holds what was read. It is copied by `{ ...record }`, and no JSON has it. */
 const READ = Symbol('as it was read');
 
-/** What the host had read. `known` null: nothing, and its record is to replace the stored one. */
+/** What the host had read when it changed the record. `known` null: nothing, so its record replaces the stored one. */
 interface Read {
   known: Fields | null;
-  /** Nothing was stored yet. Each part of the app then begins an object of its own, which lacks what the others add. */
+  /** Nothing was stored yet. Then each part of the app begins a record of its own, and all of them have to be joined. */
   readonly isNothing: boolean;
 }
 
@@ -22,17 +22,20 @@ interface Copy extends Fields {
 
 export interface HostRecord {
   get(read: () => Promise<Fields | null>): Promise<Fields | null>;
-  /** `write` gets how to change what is stored, and may use it several times. Its result is a record for the host. */
+  /**
+   * Writes what the host has changed. `write` gets a function that makes the new record of the stored one, and may call it
+   * several times. Resolves with a record for the host.
+   */
   put(record: Copy | null, write: (change: (stored: Fields) => Fields) => Promise<unknown>): Promise<Fields>;
 }
 
 export function hostRecord(known: Fields | null): HostRecord {
   const next = inTurn();
-  /** What was read last, for a host that gives back an object of its own in place of a copy. */
+  /** What was read last. It counts when the host gives back a new object in place of a copy. */
   let last: Read = { known, isNothing: known !== null };
 
   return {
-    // Reading waits for writes that are on their way: a switch that is tapped twice ends where it was.
+    // Reading waits for writes that are under way. So a switch that is tapped twice ends where it was.
     get: (read) =>
       next(async () => {
         const record = await read();

@@ -1,4 +1,4 @@
-/** Writes notes into the user's history, such as which texts were read. Devices that sign in later get them from there. */
+/** Writes notes into the user's history, such as which messages were read. Devices that sign in later find them there. */
 import { createTurns } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import { keepNewest } from '../../util/newest.ts';
@@ -7,7 +7,7 @@ import { sameNoteId } from './same-note.ts';
 import type { OwnDeviceSync } from './types.ts';
 
 const MAX_REMEMBERED = 500;
-/** The most notes that are sent at once: on a slow line more would hold up the user's texts. */
+/** How many notes are sent at once. On a slow line more of them would hold up the user's messages. */
 const NOTES = { places: 4 };
 
 export function notes(c: Client): Pick<OwnDeviceSync, 'note' | 'copyReceipt'> {
@@ -18,7 +18,8 @@ export function notes(c: Client): Pick<OwnDeviceSync, 'note' | 'copyReceipt'> {
     note: (obj, extra) => inTurn([], () => c.sync.broadcast(obj, extra)),
 
     async copyReceipt(peer, msgIds, status, at) {
-      // A "received" receipt comes for every message: copying those would flood the account during catch-up.
+      // Only "read" receipts are copied. A "received" one comes for every message: after a night offline there would be
+      // hundreds of copies.
       if (!peer || peer === c.userId || status !== 'read') return;
       const read = textsOf(msgIds);
       if (read.every((id) => copied.has(`${peer}|${id}`))) return;

@@ -1,4 +1,7 @@
-/** The id of a note that each own device writes by itself when it hears the same: the homeserver keeps the first. */
+/**
+ * The id of a note that several of the user's devices write when they hear the same. The homeserver keeps the first and drops
+ * the others.
+ */
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 

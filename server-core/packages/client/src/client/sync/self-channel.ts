@@ -1,4 +1,7 @@
-/** The channel between own devices: one key that each derives from the account identity, one envelope for all. */
+/**
+ * The channel between the user's own devices. Each of them derives the same key from the account's identity, and one envelope
+ * serves all.
+ */
 import { openJSON, sealJSON } from '@tarvesk/crypto';
 import { concatBytes, randomHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
@@ -11,7 +14,7 @@ import type { Client } from '../types/client.ts';
 import type { SelfObject } from '../types/self-object.ts';
 import type { OwnDeviceSync } from './types.ts';
 
-/** What the user's own devices alone tell each other of something that is done: repeated until they have it. */
+/** Objects that are sent again until the homeserver has them. The other devices hear of such things from nobody else. */
 const REPEATED: ReadonlySet<string> = new Set([
   'sync-sent',
   'sync-edit',
@@ -19,11 +22,11 @@ const REPEATED: ReadonlySet<string> = new Set([
   'sync-reaction',
   'sync-receipt',
   'call-taken',
-  // New devices find the newest keys of contacts nowhere else.
+  // New devices find the newest keys of contacts only in these notes.
   'ek-peer',
 ]);
 
-/** The message that a copy concerns. */
+/** The id of the message that the object is about. */
 function messageOf(obj: SelfObject): string | null {
   const { msgId, target } = fieldsOf('inner' in obj && obj.inner);
   return REPEATED.has(obj.t) ? (nonEmpty(msgId) ?? nonEmpty(target)) : null;
@@ -47,7 +50,7 @@ export const selfChannel = (c: Client): ChannelApi => ({
         const opened = key && openJSON(key, textOr(sealed, ''));
         if (isFields(opened)) return opened;
       } catch {
-        // Sealed under another key.
+        // The object is sealed under another of these keys.
       }
     }
     return null;
@@ -56,7 +59,8 @@ export const selfChannel = (c: Client): ChannelApi => ({
   spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),
 
   envelope(obj, extra) {
-    // Under keys that stand in for the account's, no other device could open it.
+    // While the account's own keys are missing, this device has others in their place. No other device could open what is
+    // sealed under those.
     const key = c.deviceId && !c._keysMissing && c.sync.key();
     if (!c.deviceId || !key) return null;
     const msgId = extra?.msgId || obj.msgId || randomHex(8);
@@ -78,7 +82,8 @@ export const selfChannel = (c: Client): ChannelApi => ({
     if (!envelope) return;
     const about = messageOf(obj);
     const request = { path: SEND_PATH, body: envelope, ...(about && { about }) };
-    // Ahead of the text that it changes, an edit would be undone by it, and an unpinning by the pin.
+    // While a message waits in the outbox, its edits and pins wait behind it. An edit that came first would be undone by the
+    // message.
     if (about && obj.t !== 'sync-sent' && c.net.outbox.holds(about)) return c.net.outbox.add(request);
     try {
       await postEnvelope(c, envelope);

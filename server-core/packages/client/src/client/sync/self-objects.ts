@@ -1,4 +1,4 @@
-/** Reads what another own device said: each type of object becomes an event, or takes effect as key material. */
+/** Reads the objects that another device of the user has sent. Each becomes an event for the host, or brings keys. */
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr, textOr, textsOf } from '@tarvesk/wire';
 import { attempt } from '../../util/attempt.ts';
 import { cleanChatBg } from '../chats/background-record.ts';
@@ -13,13 +13,13 @@ import type { OwnDeviceSync } from './types.ts';
 
 export type Reader = (obj: Fields, from: string) => ClientEvent;
 
-/** By the tag of the object. */
+/** Makes a map of readers, by the tag of the objects that they read. */
 export const readers = (table: Record<string, Reader>): ReadonlyMap<unknown, Reader> =>
   new Map(Object.entries(table));
 
 const timeOf = ({ at }: Fields): number => numberOr(at, 0);
 
-/** Changes that only the user's own devices may make, by tag: from anybody else they are ignored. */
+/** Readers for changes that only the user's own devices may make. From anybody else such an object is ignored. */
 export const SELF_ONLY_T = readers({
   'sync-sent': (obj, me) => ({
     kind: 'sync-sent',
@@ -68,18 +68,21 @@ export const SELF_ONLY_T = readers({
   }),
 });
 
-/** Further objects that exist under the self key only. */
+/** Readers for objects that come only under the key of the user's own devices. */
 const SETTINGS = readers({
   'fav-folders': (obj) => ({ kind: 'fav-folders', folders: listOf(obj.folders) }),
   'fav-move': (obj) => ({ kind: 'fav-move', folderId: nonEmpty(obj.folderId) }),
-  // The row's server time replaces `at` later, and the newer snapshot must win.
+  // `at` is later replaced by the homeserver's time, so the map's own time has another name. The host keeps the newer map.
   archive: (obj) => ({ kind: 'archive', map: cleanArchive(obj.map), snapAt: timeOf(obj) }),
   'archive-req': (obj) => ({ kind: 'archive-req', at: timeOf(obj) }),
   'gk-lock': (obj) => ({ kind: 'gk-lock', data: obj }),
   'app-lock': (obj) => ({ kind: 'app-lock', data: obj }),
 });
 
-/** Has no common members: the host matches it to the chat exactly like a receipt from the homeserver. */
+/**
+ * The event of a copied receipt. It lacks the members that all others here have, since the host treats it like a receipt from
+ * the homeserver.
+ */
 const readReceipt = (obj: Fields): ClientEvent => ({
   kind: 'receipt',
   from: nonEmpty(obj.peer),
@@ -89,7 +92,7 @@ const readReceipt = (obj: Fields): ClientEvent => ({
   _selfReceipt: true,
 });
 
-/** The copy of an own auto-delete notice sets the pair's period on this device too. */
+/** Another device of the user has set the auto-delete period of a direct chat. This device notes it too. */
 function noteSentRetention(c: Client, obj: Fields): void {
   const { to, roomId, inner } = obj;
   if (!isFields(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
@@ -99,7 +102,7 @@ function noteSentRetention(c: Client, obj: Fields): void {
 }
 
 export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
-  /** What the library keeps to itself. Answers that fail are asked for again by the other device. */
+  /** Reads an object that the host doesn't hear of. If this device fails to answer a request, the other one asks again. */
   const taken =
     (kind: 'ek-mine' | 'ek-peer' | 'ek-request' | 'gk-keyreq', take: (obj: Fields) => unknown): Reader =>
     (obj) => {
@@ -116,7 +119,7 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
 
   return {
     decode({ ctx, ...obj }, env) {
-      // Under a new id the homeserver could have it take effect once more.
+      // The object belongs to another message id. With a new id the homeserver could have an old object take effect once more.
       if (misplaced({ ctx }, { id: env.msgId ?? '' }))
         return { from: env.from, kind: 'carried-off', _ignore: true };
       for (const [userId, word] of wordsIn(obj)) c.devices.hear(userId, word);

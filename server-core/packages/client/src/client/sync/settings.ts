@@ -1,4 +1,4 @@
-/** Tells the other own devices what the user changed on this one. */
+/** Tells the user's other devices what the user has changed on this one. */
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, listOf, numberOr, ownCopyOfPost, textOr } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
@@ -6,7 +6,7 @@ import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { SyncMembers } from './types.ts';
 
-/** The message object that the host's own record of a sent message stands for. */
+/** Makes the message object again from the host's own record of a sent message. */
 function innerOf(msg: Fields, msgId: string): Inner {
   if (msg.kind === 'att' && isFields(msg.att)) return { ...msg.att, t: 'att', msgId } as AttachmentInner;
   return {
@@ -35,7 +35,7 @@ export function ownSettings(c: Client) {
     setContactRetention: (peer, ttl) =>
       c.sync.broadcast({ t: 'retention', peer, ttl: ttl || '' }, c.sync.spOf(peer)),
     setFavFolders: (folders) => c.sync.broadcast({ t: 'fav-folders', folders: listOf(folders) }),
-    // An id of its own for the envelope: the homeserver drops a second row with the id of the moved message.
+    // The envelope gets an id of its own. Under that of the note, the homeserver would drop the second move.
     moveFav: (msgId, folderId) =>
       c.sync.broadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
     syncArchive: (map, at) =>

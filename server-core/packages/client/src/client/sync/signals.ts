@@ -1,4 +1,4 @@
-/** Short-lived signals between connected own devices: which chat is on screen where. */
+/** Short-lived signals between the user's connected devices: they tell which chat is on the screen of which device. */
 import { sealJSON } from '@tarvesk/crypto';
 import { CLIENT, nonEmpty, numberOr, textOr } from '@tarvesk/wire';
 import { statusOf } from '../net/request-error.ts';
@@ -8,7 +8,7 @@ import type { OwnDeviceSync, SyncMembers } from './types.ts';
 const PATH = `${CLIENT}self/signal`;
 
 export function selfSignals(c: Client) {
-  /** Chat to the own device that shows it. */
+  /** By chat, the other device that shows it. */
   const focus = new Map<string, { dev: string; until: number }>();
 
   return {

@@ -1,4 +1,4 @@
-/** What own devices share under the account's self key. */
+/** The members by which the user's devices tell each other what has changed. */
 import type { Fields } from '@tarvesk/wire';
 import type { Envelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -8,17 +8,17 @@ import type { SharedChanges } from './changes.ts';
 
 export interface SelfEnvelopeExtra {
   msgId?: string | null;
-  /** The chat that it belongs to: a room, or the other side of a direct one. */
+  /** The chat that the object belongs to: `roomId` for a room, `sp` with the other user for a direct chat. */
   roomId?: string | null;
   sp?: string | null;
 }
 
 /** The members that host apps call. */
 export interface SyncMembers {
-  /** The user's other devices get a `sync-read` event for this chat. */
+  /** Tells the user's other devices that the chat was read. They get a `sync-read` event. */
   markReadSync(convId: string): Promise<void>;
   syncCmSeen(seen: object): Promise<void>;
-  /** The rest of these tell the user's other devices, which get an event for each. */
+  /** This member and the next ones tell the user's other devices of a change. Those get an event for it. */
   syncDraft(peer: string, text: string, roomId?: string | null): Promise<void>;
   setContactAlias(peer: string, name: string): Promise<void>;
   setContactAvatar(peer: string, uri: unknown): Promise<void>;
@@ -31,13 +31,16 @@ export interface SyncMembers {
   chatFocus(peer: string | null, ttlMs?: number): Promise<boolean>;
   chatOpenElsewhere(peer: string): boolean;
   resyncSentCopy(threadId: string, msg: Fields | null | undefined, isRoom?: boolean): Promise<boolean>;
-  /** Null: none stored, or any failure. Writers that must not lose fields use `readSettings`. */
+  /**
+   * The account's settings. Null when none are stored, and after any failure. Writers that must not lose fields use
+   * `readSettings`.
+   */
   getSelfSettings(): Promise<Fields | null>;
-  /** Stores what differs from the settings that the caller had got, and keeps what others have changed since. */
+  /** Stores the settings as the caller wants them, but keeps what others have changed since the caller read them. */
   putSelfSettings(settings: Fields | null): Promise<boolean>;
-  /** Gives the host once more all that the own devices have ever shared. Once in the life of this object. */
+  /** Shows the host once more all changes that the user's devices have ever shared. Works once for each client object. */
   resyncSelfSettings(): Promise<void>;
-  /** Its older name. */
+  /** The older name of `resyncSelfSettings`. */
   _resyncSelfSettings(): Promise<void>;
 }
 
@@ -46,14 +49,20 @@ export interface OwnDeviceSync {
   readonly changes: SharedChanges;
 
   key(): Uint8Array | null;
-  /** What an own device has sealed; null when it does not open. */
+  /** Opens an object that one of the user's devices has sealed. Null when it doesn't open. */
   open(sealed: unknown): Fields | null;
   spOf(peer: string | null | undefined): { sp: string } | null;
-  /** Null when there are no other own devices to read it. */
+  /** Seals an object for the user's other devices. Null when this device has no id, or lacks the account's keys. */
   envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
-  /** Never fails: what may pass later is repeated. */
+  /**
+   * Sends an object to the user's other devices. Never throws: where the homeserver can't be reached, important objects are
+   * sent again later.
+   */
   broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
-  /** The same for what others have said: a phone that was off for weeks hears hundreds of such things at once. */
+  /**
+   * Like `broadcast`, for things that other people have done. A phone that was off for weeks hears of hundreds at once, so few
+   * are sent at a time.
+   */
   note(obj: SelfObject, extra: SelfEnvelopeExtra): Promise<void>;
   copySent(peerId: string, inner: Inner, noted?: { newRoots?: Record<string, string> }): Promise<void>;
   takeSignal(frame: Fields): void;
@@ -64,12 +73,15 @@ export interface OwnDeviceSync {
     at?: number | null,
   ): Promise<void>;
   /**
-   * Like `getSelfSettings`, but a failed read raises; null means that none are stored. Of a backup that begins with `knownBackup`
-   * only that comes, since it is most of them.
+   * Like `getSelfSettings`, but throws when the reading fails; null means that no settings are stored. If the stored key
+   * backup begins with `knownBackup`, only this beginning is sent: the backup is most of the settings.
    */
   readSettings(knownBackup?: string): Promise<Fields | null>;
-  /** Stores what `change` makes of the present settings, with the backup of the epoch keys; null leaves them as they are. */
+  /**
+   * Replaces the stored settings by what `change` makes of them, and adds the backup of the epoch keys. Null leaves them as
+   * they are.
+   */
   writeSettings(change: (stored: Fields | null) => Fields | null): Promise<void>;
-  /** Turns an opened own-device object into an event and applies its key material. */
+  /** Turns an opened object of another own device into an event, and takes in the keys that it brings. */
   decode(obj: Fields, env: { from: string; fromDevice?: string; msgId?: string | null }): ClientEvent;
 }

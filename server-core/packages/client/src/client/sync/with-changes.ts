@@ -1,19 +1,19 @@
-/** Joins what two devices have changed in one object at the same moment. */
+/** Joins the changes that two devices have made to one object at the same time. */
 import { canonicalJson } from '@tarvesk/crypto';
 import { type Fields, fieldsOf, isFields, nonEmpty } from '@tarvesk/wire';
 
 const isSame = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonicalJson(b);
 
-/** A list's entries by their id or content; null when two of them can't be told apart. */
+/** The entries of a list, by id or content. Null when two of them can't be told apart. */
 function byName(list: unknown): Fields | null {
   if (!Array.isArray(list)) return null;
-  // The sign keeps entries in their order, also where a name looks like a number.
+  // The "#" keeps the entries in their order, also when a name looks like a number.
   const named = list.map((entry) => [`#${nonEmpty(fieldsOf(entry).id) ?? canonicalJson(entry)}`, entry]);
   const entries: Fields = Object.fromEntries(named);
   return Object.keys(entries).length === list.length ? entries : null;
 }
 
-/** Gives `stored` with what differs between `before` and `after`. What only another device has changed stays. */
+/** Makes the change from `before` to `after` in `stored`. What another device has changed there stays. */
 export function withChanges(stored: unknown, before: unknown, after: unknown): unknown {
   if (isSame(before, after)) return stored;
   if (isSame(before, stored)) return after;
@@ -28,7 +28,10 @@ function joined(stored: Fields, before: Fields, after: Fields): Fields {
   return Object.fromEntries(members.filter(([, member]) => member !== undefined));
 }
 
-/** The `changes` of whoever had `read` the record: lists hold what others have changed in it by `now`. */
+/**
+ * The `changes` to a record, by somebody who had last `read` it. Where a list has changed since, as in `now`, both changes are
+ * joined.
+ */
 export const changesSince = (now: object, read: object, changes: Fields): Fields =>
   Object.fromEntries(
     Object.entries(changes).map(([name, value]) => [
