@@ -1,6 +1,6 @@
 /**
- * Two homeservers between which somebody blocks the way, and the nodes that carry their mail. Random acts from a seed,
- * with every message counted.
+ * Two homeservers that can't reach each other, and the nodes that carry their messages. Users act at random from a seed, and
+ * every message is counted.
  */
 import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
@@ -20,7 +20,7 @@ export interface Storm {
   readonly seed: number;
   /** How often each user acts. */
   readonly acts: number;
-  /** Conversations at the same time. */
+  /** How many conversations go on at the same time. */
   readonly chats: number;
 }
 
@@ -46,19 +46,19 @@ async function openNetwork(t: TestContext, nodeCount = 3) {
   return { one, two, nodes, paths: [toOne, toTwo], restart };
 }
 
-/** What the reader must hold in the end: texts by id, in the order of writing. */
+/** The texts that the reader must have in the end, by their ids and in the order in which they were written. */
 type Expected = Map<string, string>;
 
 interface Writer {
   readonly user: User;
   readonly peer: User;
   readonly expected: Expected;
-  /** A group in which both are. */
+  /** A group that writer and reader are in. */
   readonly roomId: string;
 }
 
 async function persist(act: () => Promise<unknown>): Promise<void> {
-  // A homeserver that was killed answers nothing; clients repeat until it does.
+  // Repeats a request until the homeserver answers. One that was killed answers nothing.
   for (let tries = 0; ; tries++) {
     try {
       await act();
@@ -77,7 +77,7 @@ async function held({ peer, user }: Writer): Promise<[string, string][]> {
     .flatMap((envelope) => (envelope?.from === user.userId ? [[envelope.msgId, envelope.text]] : []));
 }
 
-/** What is missing, what is too much, what is not as it was written last. */
+/** What differs between the reader's texts and those expected: missing, unknown and outdated ones. */
 async function differencesOf(writer: Writer): Promise<string[]> {
   const { expected } = writer;
   const found = await held(writer);
@@ -94,20 +94,20 @@ async function differencesOf(writer: Writer): Promise<string[]> {
   ];
 }
 
-/** Whom a later message has passed on the way. */
+/** The messages that were overtaken by a later one. */
 async function outOfOrder(writer: Writer): Promise<string[]> {
   const order = new Map([...writer.expected.keys()].map((msgId, at) => [msgId, at]));
   const places = (await held(writer)).map(([msgId]) => ({ msgId, place: order.get(msgId) ?? 0 }));
   return places.filter(({ place }, at) => place < (places[at - 1]?.place ?? 0)).map(({ msgId }) => msgId);
 }
 
-/** The reader has read everything; its writer hears of that once. */
+/** The reader marks everything as read, and the writer must hear of that exactly once. */
 async function readAll({ user, peer, expected }: Writer): Promise<void> {
   const msgIds = [...expected.keys()];
   await peer.call('receipt', { to: user.userId, msgIds, status: 'read' });
   const heard: unknown[] = [];
   const listen = async () => {
-    // This device confirms by reading, so each receipt comes once.
+    // With each reading the tablet confirms what it has read before, so each receipt comes once.
     const { receipts } = await user.call(`inbox?device=tablet&since=${Number.MAX_SAFE_INTEGER}`);
     heard.push(
       ...(receipts as Json[]).filter(({ status }) => status === 'read').map((receipt) => receipt.msgIds),
@@ -156,7 +156,7 @@ export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
       { user: bob, peer: ann, expected: new Map(), roomId },
     );
   }
-  // They know each other before the way is blocked.
+  // All write a first message before the way is blocked, so that they have each other's keys.
   await Promise.all(writers.map((writer) => act(writer, () => 1, `first of ${writer.user.userId}`)));
 
   const troubles: (() => Promise<void>)[] = [
@@ -176,7 +176,7 @@ export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
     if (n % every === every - 1) await troubles[random(troubles.length)]?.();
     await Promise.all(writers.map((writer) => act(writer, random, `${writer.user.userId} ${n}`)));
   }
-  // Of every second storm the way stays as it is.
+  // For every second seed the way opens again. For the others it stays blocked.
   if (seed % 2) for (const path of paths) path.become('open');
   const differences = async (): Promise<string[]> => {
     await Promise.all([one, two].map((server) => server.drainOutbox()));
@@ -185,7 +185,7 @@ export async function storm(t: TestContext, { seed, acts, chats }: Storm) {
   await eventually(differences, ({ length }) => length === 0);
   await Promise.all(writers.map(readAll));
   const late = (await Promise.all(writers.map(outOfOrder))).flat();
-  // A message may be passed when the node or the server that just had it was killed.
+  // A few messages may be overtaken: the node or homeserver that had them was killed.
   assert.ok(late.length <= (acts * writers.length) / 100, `out of order: ${late}`);
   return { late: late.length, held: writers.reduce((sum, { expected }) => sum + expected.size, 0) };
 }

@@ -1,4 +1,4 @@
-/** In a group that both are in, a block does not count: everybody there reads the same. */
+/** A user who blocks another one still reads that one's posts in a group that both are in. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { eventually } from './homeserver-process.ts';

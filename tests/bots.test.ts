@@ -1,4 +1,4 @@
-/** Bots of a real homeserver, used as their programs do: over plain HTTP, beside people with real clients. */
+/** Bots at a real homeserver, used over plain HTTP as bot programs do, and people with real clients. */
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
@@ -18,7 +18,7 @@ const DOMAIN = 'a.test';
 const FATHER = `tarveskfather:${DOMAIN}`;
 const PROGRAM = fileURLToPath(import.meta.resolve('@tarvesk/botapi/main'));
 
-/** The program, killed and started again at will. */
+/** The bot service as a process that a test can kill and start again. */
 async function botApi(t: TestContext, baseUrl: string, domain = DOMAIN) {
   const folder = mkdtempSync(join(tmpdir(), 'botapi-'));
   const port = await freePort();
@@ -66,7 +66,7 @@ async function botApi(t: TestContext, baseUrl: string, domain = DOMAIN) {
   return { start, end, call, admin, as, file };
 }
 
-/** Writes to a bot and gives its answer. */
+/** Writes to a bot and returns its answer. */
 async function asked(person: Awaited<ReturnType<typeof clientDevice>>, bot: string, text: string) {
   const before = person.texts().length;
   await person.say(bot, text);
@@ -144,7 +144,7 @@ test('a bot made in a chat talks with people and groups', async (t) => {
     (text) => text === 'Солнечно',
   );
 
-  // What a group wrote while the service was away comes when it is back.
+  // The bot's service goes down while a group writes. The bot gets those messages when it is back.
   const group = await ann.client.createGroup('Погода', { gk: true });
   await ann.client.invite(group.id, botId);
   await ann.client.invite(group.id, bob.userId);
@@ -240,7 +240,7 @@ test('whatever moment the service is killed at, each message reaches the program
 
   let isOver = false;
   const handled: string[] = [];
-  /** As a bot program does it: an answer that fails is tried again, and an update is confirmed after its answer. */
+  /** A bot program: it repeats an answer that fails, and confirms an update once it has answered it. */
   async function program(): Promise<void> {
     let offset = 0;
     while (!isOver) {

@@ -1,4 +1,4 @@
-/** A host in a call: it speaks in frames that tell when they were sent, and listens to the other side's. */
+/** An app in a call. It sends frames that tell when they were sent, and notes those of the other side. */
 import type { Call } from '@tarvesk/client/call';
 
 const AUDIO = 1;
@@ -17,12 +17,12 @@ interface Heard {
 export interface Talk {
   readonly audio: readonly Heard[];
   readonly video: readonly Heard[];
-  /** Frames sent so far. */
+  /** How many frames were sent so far. */
   readonly sent: { audio: number; video: number };
   hear(payload: Uint8Array): void;
   speak(call: Call, options?: { readonly video?: boolean }): void;
   stop(): void;
-  /** The longest time without sound since then, until the latest frame. */
+  /** The longest silence after `since`, up to the latest frame. */
   longestGapMs(since: number): number;
 }
 
@@ -55,7 +55,7 @@ export function talk(): Talk {
       const start = performance.now();
       let frames = 0;
       timer = setInterval(() => {
-        // A late timer catches up, as a sound card would.
+        // A sound card delivers all frames in time. So when the timer is late, the missing ones are sent at once.
         for (; frames * AUDIO_MS <= performance.now() - start; frames++) {
           call.sendMedia(frame(AUDIO, sent.audio++, AUDIO_BYTES));
           if (!withVideo || frames % VIDEO_EVERY !== 0) continue;

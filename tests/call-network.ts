@@ -1,6 +1,6 @@
 /**
- * The networks of two callers, each behind an address of its own: delay, loss, reordering and blocked directions come from a
- * seed, and either side may move to another network in the middle of a call.
+ * Simulates the networks of two callers, each behind its own address. Delay, loss, reordering and blocked directions come from
+ * a seed, and either side can move to another network during a call.
  */
 import { createSocket, type Socket as UdpSocket } from 'node:dgram';
 import { once } from 'node:events';
@@ -14,7 +14,7 @@ const REPEAT_MS = 200;
 
 export interface Weather {
   delayMs: number;
-  /** Datagrams overtake each other by up to this much. */
+  /** Datagrams can overtake each other by up to this time. */
   jitterMs: number;
   loss: number;
   /** Blocks datagrams alone. Streams go on. */
@@ -55,9 +55,9 @@ export async function callerNetwork(t: TestContext, random: () => number) {
     setTimeout(deliver, weather.delayMs + random() * weather.jitterMs).unref();
   }
 
-  /** The port of the program inside, learnt from what it sends. */
+  /** The port of the program behind this network, learnt from its first datagram. */
   let inside = 0;
-  /** Stand for others' ports: what the program inside talks to. */
+  /** For each remote port a local socket, which the program behind this network talks to. */
   const gates = new Map<number, Promise<UdpSocket>>();
   let outside = await openOutside();
 
@@ -106,9 +106,9 @@ export async function callerNetwork(t: TestContext, random: () => number) {
 
   return {
     weather,
-    /** The port behind which the program inside finds another's. */
+    /** The local port that stands for somebody's remote port. */
     udpPort: async (port: number): Promise<number> => (await gateOf(port)).address().port,
-    /** Where others see this side now. */
+    /** The port at which others see the program now. */
     publicPort: (): number => outside.address().port,
     async tcpPort(port: number): Promise<number> {
       const server = createServer({ noDelay: true }, (client) => {
@@ -124,7 +124,7 @@ export async function callerNetwork(t: TestContext, random: () => number) {
       });
       return listen(server);
     },
-    /** Another address from now on. What was open stays open, and nothing comes through it any more. */
+    /** Moves to another network, with a new address. Old connections stay open, but nothing comes through them any more. */
     async move(): Promise<void> {
       const old = outside;
       outside = await openOutside();

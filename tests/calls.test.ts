@@ -22,7 +22,7 @@ test('a call finds its way through every change of the network', async (t) => {
   assert.ok(a.conn);
   const relayed = t.mock.method(a.conn, 'sendFrame').mock;
   bob.talk.stop();
-  // A busy machine loses speech of its own, and then both ways are used for a while.
+  // On a busy machine frames get lost without this network's doing. Then both ways are used for a while.
   const relayedIn = async (ms: number) => {
     const before = relayed.callCount();
     await pause(ms);
@@ -36,7 +36,7 @@ test('a call finds its way through every change of the network', async (t) => {
   bob.talk.speak(b, { video: true });
 
   alice.network.weather.loss = 0.1;
-  // A busy machine loses speech of its own for some seconds.
+  // On a busy machine frames get lost for some seconds without this network's doing.
   await eventually(
     () => arrivedAudio(callers),
     (share) => share >= 0.95,

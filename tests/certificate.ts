@@ -1,4 +1,4 @@
-/** A certificate for a server under test, which whoever talks to it has to be told to trust. */
+/** Makes a certificate for a server under test. Programs that talk to the server have to be told to trust it. */
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 

@@ -1,4 +1,4 @@
-/** What people do with messages that exist already, and with those that are still to come, between two homeservers. */
+/** People edit, pin, schedule and lock messages, between two homeservers. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
@@ -26,7 +26,7 @@ test('tools of a chat', async (t) => {
   t.beforeEach(() => {
     for (const device of [alice, bob, laptop]) before.set(device, device.events.length);
   });
-  /** Only what has come since the step began. */
+  /** Waits for an event that has come since the present step began. */
   const sees = <E extends Event>(device: ClientDevice, fits: (event: Event) => event is E): Promise<E> =>
     eventually(
       async () => device.events.slice(before.get(device)).find(fits),

@@ -10,7 +10,7 @@ import { freePorts } from './ports.ts';
 const DAY = 86_400_000;
 const PASSWORD = 'correct horse';
 
-/** Homeservers that know each other, with one clock that the test turns. */
+/** Homeservers that know each other's address, with one clock that the test sets. */
 async function homeservers<Domain extends string>(t: TestContext, ...domains: Domain[]) {
   const clock = { ahead: 0 };
   const ports = await freePorts(domains.length);
@@ -61,7 +61,7 @@ test('an account is deleted a week after its user asked, and every device is sig
   const { clock, server, servers, user } = await homeservers(t, 'one.test', 'two.test');
   const [anna, boris, clara] = await Promise.all([user('anna'), user('boris'), user('clara', 'two.test')]);
   await boris.client.send(anna.userId, 'hello');
-  // Anna got this room from somebody of the other homeserver, where it goes on living.
+  // Anna owns a room that lives on the other homeserver. It stays when her account is deleted.
   const away = servers[1]?.store;
   const roomId = '!0123456789abcdef:two.test';
   const people = [anna.userId, clara.userId];
@@ -125,7 +125,7 @@ test('an account is deleted a week after its user asked, and every device is sig
   }
 });
 
-/** An owner who has settled what becomes of the account, and falls silent in `inherit`. */
+/** An owner whose account passes to an heir. The owner is not heard of any more after `inherit`. */
 async function withHeir(t: TestContext, settings: { mode?: 'memorial' } = {}) {
   const home = await homeservers(t, 'one.test', 'two.test');
   const { clock, server, user } = home;
@@ -151,7 +151,7 @@ async function withHeir(t: TestContext, settings: { mode?: 'memorial' } = {}) {
   };
   async function inherit(beforeEnd?: () => Promise<void>): Promise<void> {
     await owner.client.disconnectRealtime();
-    // What the client still asks by itself would be a sign of life.
+    // Any further request of the owner's client would be a sign of life, so it gets a wrong address.
     owner.client.baseUrl = 'http://127.0.0.1:9';
     await until('end of the link', () => server.sockets.size === 1);
     await later(91);
@@ -173,13 +173,13 @@ test('a letter waits for the heir, and only the heir reads it', async (t) => {
     assert.rejects(heir.client.legacyOpenSealed(owner.userId), /Письмо откроется после исполнения/),
   );
 
-  // His account has got other keys since.
+  // The heir's account has got new keys since the letter was sealed.
   heir.client.formerKeys = [heir.client.account.exportSecret()];
   heir.client.account.importSecret(witness.client.account.exportSecret());
   const opened = await heir.client.legacyOpenSealed(owner.userId);
   assert.equal(opened.letter, long.slice(0, kept));
   assert.deepEqual([opened.from, opened.hasArchive, opened.isSigned], [owner.userId, false, true]);
-  // On a new phone nobody has met the owner.
+  // On a new phone the heir's app doesn't know the owner yet.
   heir.client.contacts.delete(owner.userId);
   assert.equal((await heir.client.legacyOpenSealed(owner.userId)).isSigned, true);
   await assert.rejects(witness.client.legacyOpenSealed(owner.userId), /Только наследник/);
@@ -218,7 +218,7 @@ test('two sides of a chat that set its auto-delete period at once both show the 
     clara.client.setDmRetention(anna.userId, '1mo'),
     anna.client.setDmRetention(clara.userId, '1d'),
   ];
-  // On a busy machine one may hear of the other's first: then his own is refused.
+  // On a busy machine one side may hear of the other's period first. Then its own is refused.
   const [longer, shorter] = await Promise.all(set);
   assert.ok(longer && ('ok' in longer || longer.denied));
   assert.ok(shorter && ('ok' in shorter || shorter.denied));
@@ -256,7 +256,7 @@ test('one side of a chat sets its auto-delete period, and the other cannot loose
   clock.ahead = 2 * DAY;
   await server.pruneAll();
   const ofChat = historyOf(server.store, anna.userId)
-    // Keys that were handed out stay: they also open what is newer.
+    // Epoch keys in the history stay when a chat is erased, since they also open newer messages.
     .filter(
       ({ envelope }) => envelope?.kind !== 'ek-share' && (envelope?.sp || envelope?.from !== anna.userId),
     );

@@ -140,7 +140,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     const evil = (await registry(MALLORY)).devices[0] ?? {};
     const evilKey = Object(evil.bundle).identityKey;
 
-    /** What the homeserver can read of all that Anna has sent to this user, with Mallory's keys. */
+    /** The texts that the homeserver can read with Mallory's keys, among all that Anna has sent to this user. */
     const readByLiar = (userId: string): string[] =>
       liar.requests
         .filter(({ route }) => route === 'send')
@@ -150,7 +150,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
         .flatMap((event) => (event.error ? [] : [event.kind === 'text' ? event.text : String(event.kind)]));
     await mallory.client.deviceList(ANNA);
     await anna.client.send(MALLORY, 'for Mallory');
-    // A request whose answer is late is sent again.
+    // A request may be sent twice, when its answer is late.
     assert.deepEqual([...new Set(readByLiar(MALLORY))], ['ek-share', 'for Mallory']);
 
     await anna.client.send(BORIS, 'honest');
@@ -186,7 +186,7 @@ describe('an account and its homeserver', { concurrency: true }, () => {
     ] as const) {
       await t.test(name, async () => {
         anna.client.devices.learnt(BORIS).told.clear();
-        // Boris's devices are due for the key again.
+        // Anna's device has to give Boris's devices the key again.
         anna.client.ek.sharedTo = {};
         anna.events.length = 0;
         liar.requests.length = 0;

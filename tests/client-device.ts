@@ -1,4 +1,4 @@
-/** A host with one device: what it shows is lost when it is killed, and what it has stored comes back. */
+/** An app with one device. When it is killed, it loses all that it hasn't stored. */
 import type { TestContext } from 'node:test';
 import { type ClientEvent, type ClientState, TarveskClient } from '@tarvesk/client/inside';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -11,11 +11,11 @@ export interface DeviceOptions {
   readonly baseUrl: string;
   /** The first device registers the account, the others log in. */
   readonly isFirst?: boolean;
-  /** False: a client of an earlier version, which knows pairwise sessions only. */
+  /** False: a client of an earlier version, which has no epoch keys. */
   readonly epochKeys?: boolean;
-  /** Its disk, which may fail. */
+  /** Called before each write to the disk. May throw, like a full disk. */
   readonly beforeWrite?: () => unknown;
-  /** What the host does first when it starts from its stored state. */
+  /** Called after each start from the stored state, before the client connects. */
   readonly beforeConnect?: (client: TarveskClient) => unknown;
 }
 
@@ -32,7 +32,7 @@ function forgetEpochKeys(client: TarveskClient): void {
   };
 }
 
-/** What others or the other own devices wrote, in the order given. */
+/** The texts in these events, in their order. */
 export const textsOf = (events: readonly ClientEvent[]): string[] =>
   events.flatMap((event) => {
     if (event._ignore) return [];
@@ -48,13 +48,13 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
   let shown: ClientEvent[] = [];
   let state: ClientState | null = null;
   let stored: ClientEvent[] = [];
-  /** How many of those that are shown came before the last start. */
+  /** How many of the shown events came before the last start. */
   let before = 0;
   let isOver = false;
   let isKilled = false;
   const said = new Map<string, { peer: string; text: string; sts: number }>();
 
-  /** As hosts do it: what was on its way while a session was renewed is lost unless they send it again. */
+  /** Sends messages again that the peer asks for. Without that, those sent while a session was renewed would be lost. */
   function sendAgain(event: ClientEvent): void {
     const [peer, wanted] =
       event.kind === 'resend' ? [event.peer, event.msgIds] : [event.from, event.kind === 'hs' && event.want];
@@ -88,14 +88,14 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     if (!epochKeys) forgetEpochKeys(started);
     if (!started.token) {
       const { timeoutMs } = started.net;
-      // Many people sign up at once here, and who got no answer has an account without knowing it.
+      // Requests get more time here, since many people sign up at once. Who gets no answer has an account without knowing it.
       started.net.timeoutMs = () => PATIENCE_MS;
       await started.init();
       await (isFirst ? started.register(PASSWORD) : started.login(PASSWORD));
       await started.publishDevice();
       started.net.timeoutMs = timeoutMs;
     }
-    // A connection that is opened now would keep the process from ending.
+    // A connection that is opened after the end of the test would keep the process from ending.
     if (isOver) throw new Error('the scenario is over');
     await connect();
   }
@@ -129,12 +129,14 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
     get events(): readonly ClientEvent[] {
       return shown;
     },
-    /** Killed after storing its texts and before the state, a host gets them once more, and knows them by their ids. */
+    /**
+     * An app that is killed between storing its texts and its state gets those texts once more. It knows them by their ids.
+     */
     get eventsSinceStart(): readonly ClientEvent[] {
       return shown.slice(before);
     },
     texts: (): string[] => textsOf(shown),
-    /** As hosts do it: the same message again until a homeserver has taken it. */
+    /** Sends a message as apps do: the same one again, until a homeserver has taken it. */
     async say(peer: string, text: string): Promise<string> {
       const msgId = randomHex(8);
       said.set(msgId, { peer, text, sts: Date.now() });
@@ -143,7 +145,7 @@ export async function clientDevice(t: TestContext, options: DeviceOptions) {
       return msgId;
     },
     kill,
-    /** Once more, as hosts may at any moment. */
+    /** Connects once more. Apps may do that at any moment. */
     connect,
     async restart() {
       if (!state) throw new Error('nothing was stored');

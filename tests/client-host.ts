@@ -38,6 +38,6 @@ process.on('message', async ([name, ...args]: [string, ...never[]]) => {
   save();
   process.send?.(answer);
 });
-// Nothing outlives the test, however that ends.
+// The process ends with the test, also when that is killed.
 process.on('disconnect', () => process.exit());
 process.send?.('ready');

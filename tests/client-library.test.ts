@@ -34,8 +34,8 @@ async function newDevice(baseUrl: string, name: string, deviceId: string): Promi
 }
 
 /**
- * An empty project that has the packed file, as somebody else's would. What the file asks a registry for is taken from
- * here: that takes no network, and nothing that it doesn't name is there.
+ * A foreign project that installs the library's package. The packages that it depends on are copied from here, without the
+ * network, and no others are there.
  */
 const project = emptyFolder({ after });
 before(async () => {
@@ -91,7 +91,7 @@ test('the guide’s program talks, and shows after a restart only what is new', 
     while (!read().includes(text)) await new Promise((wait) => setTimeout(wait, 20));
   };
 
-  // With a password that all have, whoever chose somebody's name would get in.
+  // The program refuses a password that stands in its text: with that anybody could sign in as Bob.
   const careless = ['chat.mjs', server.base, 'bob:localhost', 'alice:localhost'];
   await assert.rejects(
     run(process.execPath, careless, { cwd: project, timeout: 10_000 }),
@@ -140,7 +140,7 @@ test('the guide’s program talks, and shows after a restart only what is new', 
   assert.equal(existsSync(join(project, 'alice-localhost.json')), false);
 });
 
-/** As the guide says. */
+/** Bundles an entry as the guide says. */
 const bundle = (entry: string) =>
   build({
     absWorkingDir: project,
@@ -203,7 +203,7 @@ test('the guide’s messenger works in a browser', {
   };
   const server = homeserverProcess(t, 'localhost', settings);
   await server.start(port);
-  // A page that the test itself hands out counts as a foreign one, and would get no socket to this machine.
+  // The browser takes a page that a test hands out for a foreign one, and would let it open no socket to this machine.
   const args = ['--no-sandbox', '--disable-features=LocalNetworkAccessChecks'];
   const browser = await chromium.launch({ executablePath: CHROMIUM ?? '', args });
   t.after(() => browser.close());
@@ -216,7 +216,7 @@ test('the guide’s messenger works in a browser', {
     await page.getByText('Sign out').waitFor();
     await page.fill('[name=peer]', `${peer}:localhost`);
     await page.locator('[name=peer]').blur();
-    // What it asks for itself takes the direct way.
+    // The page has its scripts now. The test no longer looks at its requests.
     await page.unroute('**/chat/*');
     return page;
   };
@@ -225,12 +225,12 @@ test('the guide’s messenger works in a browser', {
     await page.fill('[name=password]', 'a long password');
     if (isNew) {
       await page.fill('[name=invite]', inviteCode);
-      // His finger slips.
+      // The user mistypes the repeated password first.
       await page.fill('[name=again]', 'a lomg password');
       await page.click('button');
       await page.fill('[name=again]', 'a long password');
     }
-    // He is in a hurry.
+    // The user clicks twice.
     await page.dblclick('button');
   };
   const signOut = async (page: Page, answer: string) => {
@@ -239,7 +239,7 @@ test('the guide’s messenger works in a browser', {
     await page.getByText('Sign out').waitFor({ state: 'detached' });
     await serve(page);
   };
-  /** What the browser has of whom. */
+  /** What the browser's database holds, by user. */
   const storedIn = (page: Page) =>
     page.evaluate(async () => {
       const answer = <Result>(request: IDBRequest<Result>) =>
@@ -250,7 +250,7 @@ test('the guide’s messenger works in a browser', {
       return answer(database.transaction('saved').objectStore('saved').getAllKeys());
     });
   const serve = async (page: Page) => {
-    // The page has to come from the homeserver's own address: it answers no others.
+    // The page must come from the homeserver's own address, since the homeserver answers no other pages.
     await page.route('**/chat/*', (route) => {
       const body = scripts.get(basename(route.request().url()));
       return body === undefined
@@ -321,7 +321,7 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText('eve:localhost (2)').click();
   for (const text of ['We are engaged!', '(call)']) await line(anna, `eve:localhost: ${text}`).waitFor();
 
-  // Texts go out while files are waited for.
+  // Texts go out while the app waits for files of a silent homeserver.
   assert.ok(meta);
   for (const id of ['IMG_2', 'IMG_3', 'IMG_4', 'IMG_5', 'IMG_6', 'IMG_7']) {
     const slow = { ...meta, mediaId: id, caption: id, size: MEBIBYTE, origin: 'silent.test' };
@@ -342,7 +342,7 @@ test('the guide’s messenger works in a browser', {
     void restored.connectRealtime((event) => event.kind === 'text' && comes());
   });
 
-  // He takes the id of her message for one of his own, and edits that: it stands behind all that came again under this id.
+  // A dishonest contact sends a message under the id of one of hers, and edits it. The edit must not change hers.
   const { getHistoryPage } = caller;
   caller.getHistoryPage = (range) => getHistoryPage({ ...range, la: 100 });
   await caller.sendTextWithId('anna:localhost', String(msgId), 'I owe you 10');
@@ -352,7 +352,7 @@ test('the guide’s messenger works in a browser', {
   await line(anna, 'anna:localhost: Who is there?').waitFor();
   await anna.getByText('boris:localhost').click();
 
-  // The page is closed while it sends, and a second tab waits for its end.
+  // The page is closed while it sends. A second tab waits until it has ended, and then sends.
   await boris.route('**/client/v1/send*', () => {});
   await boris.fill('.text', 'A long letter');
   await boris.setInputFiles('[name=file]', { name: 'map', mimeType: '', buffer: Buffer.alloc(300) });
@@ -365,7 +365,7 @@ test('the guide’s messenger works in a browser', {
   for (const text of ['A long letter', 'map']) await line(anna, text).waitFor();
   await tab.getByText('anna:localhost').click();
 
-  // It is closed again when only the other side has an edit.
+  // The page is closed again when the other side has an edit that the user's own devices lack.
   await tab.route('**/client/v1/send*', () => {});
   tab.once('dialog', (dialog) => dialog.accept('A long letter, mended'));
   await line(tab, 'A long letter').getByText('Edit').click();
@@ -375,18 +375,18 @@ test('the guide’s messenger works in a browser', {
   await tab.getByText('anna:localhost').click();
   await line(tab, 'mended').waitFor();
 
-  // Or a text: his other devices get it from the next page.
+  // The page is closed when only the other side has a text. His other devices get it from the next page.
   await tab.route('**/client/v1/send*', (route) =>
     route.request().postData()?.includes('selfsync') ? undefined : route.continue(),
   );
-  // The second one stores what became of the first.
+  // With the second note the page also stores that the first one was delivered.
   for (const note of ['A short note', 'Another one']) {
     await tab.fill('.text', note);
     await tab.press('.text', 'Enter');
     await tab.locator('li', { hasText: new RegExp(`${note} (received|read)`) }).waitFor();
   }
   await tab.reload();
-  // Whatever is held back goes out when that ends.
+  // Now all requests go through again.
   await tab.unroute('**/client/v1/send*');
   await line(phone, 'A short note').waitFor();
   await tab.getByText('anna:localhost').click();
@@ -400,7 +400,7 @@ test('the guide’s messenger works in a browser', {
   await anna.getByText('asks who you are').waitFor({ state: 'detached' });
   while (!(await leave().catch(() => null))?.searchParams.get('code')) await sleep(20);
 
-  // It may have been answered elsewhere, or not be his.
+  // A login question that nobody answers must disappear: it may have been answered on another device.
   await phone.clock.install();
   await typeAddress(issuer, address, 'boris:localhost');
   const question = phone.getByText('localhost asks who you are');
@@ -416,11 +416,11 @@ test('the guide’s messenger works in a browser', {
   await line(phone, 'A tunnel').getByText('Repeat').click();
   await line(phone, 'A tunnel read').waitFor();
 
-  // Who uses the computer next finds nothing of this, however slow the line was.
+  // After signing out nothing is left for the next user of the computer, also on a slow line.
   await phone.route('**/devices?*', (route) => sleep(500).then(() => route.continue()));
   await signOut(phone, 'No, leave nothing here');
   assert.deepEqual(await storedIn(phone), []);
-  // She closes the page before she is in: the next one goes on with the same device.
+  // Carol closes the page before her sign-in has ended. The next page goes on with the same device.
   const listed = phone.waitForRequest('**/devices/publish');
   await phone.route('**/devices/publish', () => {});
   await signIn(phone, 'carol', true);
@@ -431,7 +431,7 @@ test('the guide’s messenger works in a browser', {
   await phone.locator('[name=peer]').blur();
   assert.equal(await phone.locator('li, nav button').count(), 0);
 
-  // On her own computer she finds again what only this device has.
+  // Anna signs out and in again on her own computer. She finds the messages that only this device had.
   const other = await newDevice(server.base, 'anna', 'other');
   await other.login('a long password');
   await other.publishDevice();
@@ -456,12 +456,12 @@ test('the guide’s messenger works in a browser', {
   anna.once('dialog', (dialog) => dialog.accept('a long password'));
   await anna.getByText('New recovery phrase').click();
   await anna.getByText('Write it down').waitFor();
-  // She looks for a pencil.
+  // Anna has not written the recovery phrase down yet. After a reload she is reminded again.
   await serve(anna);
   await anna.getByText('Write it down').getByText('I have seen to it').click();
   await anna.getByText('Write it down').waitFor({ state: 'detached' });
 
-  // Her laptop was stolen: once she has signed it out elsewhere, it has neither messages nor keys.
+  // Anna's laptop was stolen. After she has signed it out from another device, it holds neither messages nor keys.
   for (const deviceId of await devices()) if (deviceId !== 'other') await other.revokeDevice(deviceId);
   await anna.getByText('Sign out').waitFor({ state: 'detached' });
   await serve(anna);
@@ -472,7 +472,7 @@ test('the guide’s messenger works in a browser', {
   await anna.click('text=Older messages');
   await line(anna, 'A long letter').waitFor();
 
-  // A proxy speaks for a homeserver that restarts.
+  // A proxy answers for a homeserver that is starting again.
   await anna.route('**/send', (route) => route.fulfill({ status: 502, body: '<h1>502 Bad Gateway' }));
   await anna.fill('.text', 'Back soon?');
   await anna.press('.text', 'Enter');
@@ -482,7 +482,7 @@ test('the guide’s messenger works in a browser', {
   await anna.fill('.text', 'Anybody there?');
   await anna.press('.text', 'Enter');
   await line(anna, 'Anybody there? Keine Verbindung').waitFor();
-  // She thinks better of these before anybody can have them.
+  // Anna takes two texts back before anybody can have them.
   for (const text of ['I hate you', 'At fife']) {
     await anna.fill('.text', text);
     await anna.press('.text', 'Enter');
@@ -498,7 +498,7 @@ test('the guide’s messenger works in a browser', {
   for (const text of ['Back soon', 'Anybody there'])
     await anna.locator('li', { hasText: new RegExp(`${text}\\? (delivered|received|read)`) }).waitFor();
 
-  // A new device reads backwards, and finds an edit pages before its text.
+  // A new device reads the history backwards, and finds an edit some pages before its text.
   for (let verse = 0; verse < 50; verse++) {
     await tab.fill('.text', `Verse ${verse}`);
     await tab.press('.text', 'Enter');
@@ -509,7 +509,7 @@ test('the guide’s messenger works in a browser', {
   await line(tab, 'A long letter').getByText('Edit').click();
   await line(anna, 'A short letter').waitFor();
   const tablet = await open('boris', 'anna');
-  // He looks into the next chat while the line is slow, and sees more there at once.
+  // One chat is still loading when Boris opens the next one. There he sees more at once.
   await tablet.route(/history\?.*eve/, (route) => sleep(500).then(() => route.continue()));
   const slowPage = tablet.waitForResponse(/history\?.*eve/);
   await tablet.getByText('eve:localhost').click();
@@ -522,13 +522,13 @@ test('the guide’s messenger works in a browser', {
   while ((await line(tablet, 'letter').count()) === 0) await tablet.click('text=Older messages');
   await line(tablet, 'A short letter').waitFor();
 
-  // That browser is in the flat of somebody whom he has left.
+  // Boris changes his password to sign out a browser that he no longer has.
   tablet.on('dialog', (dialog) => dialog.accept('a long password'));
   await tablet.getByText('New password').click();
   await tab.getByText('Sign out').waitFor({ state: 'detached' });
   tablet.removeAllListeners('dialog');
 
-  // Eve is in a friend's place, and the homeserver keeps his number to itself.
+  // The homeserver shows Eve's devices as Anna's, and refuses to tell Anna's keys.
   await tablet.route(/devices\?.*anna/, async (route) => {
     const url = route.request().url().replace('anna', 'eve');
     await route.fulfill({ response: await route.fetch({ url }) });
@@ -541,7 +541,7 @@ test('the guide’s messenger works in a browser', {
   const warning = tablet.getByText('taken the place of anna:localhost');
   await warning.waitFor();
 
-  // He has her own keys again, and the user has waited with his answer.
+  // Boris's app gets Anna's true keys again, and he has not answered the warning yet.
   await tablet.unrouteAll();
   await serve(tablet);
   await tablet.reload();
@@ -553,7 +553,7 @@ test('the guide’s messenger works in a browser', {
   await tablet.getByRole('button', { name: 'Compare keys' }).click();
   await tablet.getByText('They are the same').click();
 
-  // As with a full disk.
+  // The browser refuses to store anything, as with a full disk.
   await tablet.evaluate(() => {
     const { transaction } = IDBDatabase.prototype;
     IDBDatabase.prototype.transaction = function (...stores) {
@@ -566,7 +566,7 @@ test('the guide’s messenger works in a browser', {
   await tablet.getByText('Kein Platz mehr').waitFor();
   await tablet.close();
 
-  // A browser offers the next user what it has kept of the fields: of somebody who has got in at the library, his name alone.
+  // A browser may offer the next user what was typed into the fields. In a library that must be the user's name at most.
   const profile = join(project, 'library');
   const library = await chromium.launchPersistentContext(profile, { executablePath: CHROMIUM ?? '', args });
   t.after(() => library.close());

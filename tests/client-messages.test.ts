@@ -9,10 +9,10 @@ import { unreliableNetwork } from './unreliable-network.ts';
 const ALICE = 'alice:one.test';
 const BOB = 'bob:two.test';
 const MALLORY = 'mallory:two.test';
-/** More than a homeserver pushes at once: the inbox has to bring the rest. */
+/** More messages than a homeserver pushes at once. The inbox has to bring the rest. */
 const BACKLOG = 310;
 
-/** Only the account's own homeserver and its other devices may cause these. */
+/** Kinds of events that only the user's homeserver and own devices may cause. */
 const RESERVED =
   `account app-lock archive archive-req avatar alias bank-conflict call-taken chat-bg chat-focus cmseen
   conn conv-purge delete delivery-status draft dup edit ek-mine ek-peer fav-folders fav-move gk-key gk-lock invited
@@ -33,7 +33,10 @@ const shows = (device: ClientDevice, count: number): Promise<string[]> =>
 const readIds = ({ events }: ClientDevice): string[] =>
   events.flatMap((event) => (event.kind === 'receipt' && event.status === 'read' ? event.msgIds : []));
 
-/** What waited for a homeserver, came from an own device, or was written while others caught up, may stand elsewhere. */
+/**
+ * The texts in their order. The "late" ones may come anywhere: they waited for a homeserver, came from an own device, or were
+ * written while others caught up.
+ */
 const inOrder = (texts: readonly string[]): string[] => {
   const isLate = (text: string) => text.startsWith('late');
   return [...texts.filter((text) => !isLate(text)), ...texts.filter(isLate).sort()];
@@ -166,7 +169,7 @@ describe('messages between real homeservers', { concurrency: true }, () => {
           verified,
           channelKeys,
           purged,
-          // In the chat with himself he may set a period like anybody.
+          // Mallory may set a period in the chat with himself, like anybody.
           period: dmRetention[BOB],
           privacy,
           token,
@@ -214,7 +217,7 @@ describe('messages between real homeservers', { concurrency: true }, () => {
         async () => device.texts(),
         (texts) => texts.includes('the end') && texts.includes('from bob'),
       );
-      // What he broke may be repaired, in his own chat only; and a busy machine loses its line for a moment.
+      // Events that don't count here: those of a lost line, as happens on a busy machine.
       const isOfLine = (event: ClientEvent) =>
         (event.kind === 'conn' || event.kind === 'ready') && !('msgId' in event);
       const events = device.events

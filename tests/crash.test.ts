@@ -11,7 +11,7 @@ const KILLS_PER_SERVER = 10;
 const LONGEST_LIFE_MS = 300;
 const RETRY_MS = 30;
 
-/** A device that keeps what it gets, confirms it, and connects again whenever its server is gone. */
+/** A device that keeps what it gets, confirms it, and connects again whenever its homeserver is gone. */
 function device(t: TestContext, user: User, faults: string[]) {
   const held = new Map<string, number>();
   let position = 0;
@@ -38,7 +38,7 @@ function device(t: TestContext, user: User, faults: string[]) {
     let last = 0;
     link.onmessage = ({ data }) => {
       const { type, envelope, seq, repush } = JSON.parse(data);
-      // What follows a gap must not be confirmed before the gap is filled.
+      // A "backlog" frame tells of a gap in what is pushed. Nothing behind the gap may be confirmed before it is filled.
       if (type === 'backlog') link.close();
       if (type !== 'message' || link.readyState !== WebSocket.OPEN) return;
       const name = `${user.userId} ${envelope.msgId} at ${seq}`;
@@ -79,7 +79,7 @@ async function scenario(t: TestContext, random: () => number): Promise<void> {
   const accepted: { to: string; msgId: string }[] = [];
   let killing = true;
 
-  /** Like an app: sends one message after another, each until it has an answer. */
+  /** Sends one message after another, each until it has an answer, as an app does. */
   async function write(user: User): Promise<void> {
     while (killing) {
       const to = String(users[Math.floor(random() * users.length)]?.userId);
@@ -103,7 +103,7 @@ async function scenario(t: TestContext, random: () => number): Promise<void> {
     }
   }
 
-  // A run that fails must not go on writing for ever.
+  // After a failure the test must stop writing.
   t.after(() => {
     killing = false;
   });
@@ -113,7 +113,7 @@ async function scenario(t: TestContext, random: () => number): Promise<void> {
   await writing;
   await eventually(
     async () => {
-      // A pass that was under way when a server returned leaves its messages to the next one.
+      // The homeserver may have been sending its queue when the other one came back. What it left goes out with the next pass.
       await Promise.all(servers.map((server) => server.drainOutbox()));
       return accepted.filter(({ to, msgId }) => !devices.get(to)?.has(msgId));
     },

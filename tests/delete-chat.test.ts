@@ -1,4 +1,4 @@
-/** A chat is deleted on all sides, and goes on: what was written before stays away, what is written afterwards stays. */
+/** Two people delete a chat on all their devices and go on writing. Older messages stay away, and newer ones stay. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -13,7 +13,7 @@ const peerOf = ({ userId }: ClientDevice): string => (userId === ALICE ? BOB : A
 
 const purgesOf = ({ events }: ClientDevice) => events.filter((event) => event.kind === 'conv-purge');
 
-/** As hosts do it: a deleted chat takes what was written before it, in whatever order the events came. */
+/** Does what apps do when a chat is deleted: removes what was written before, in whatever order the events came. */
 async function handlePurges(device: ClientDevice): Promise<void> {
   const { client } = device;
   for (const purge of await eventually(
@@ -56,7 +56,7 @@ test('deleted everywhere, also on a device that slept, and nothing that was writ
   sleeping.kill();
   await bob.say(ALICE, 'old, and never seen by the sleeping device');
 
-  // The peer's homeserver is down when the chat is deleted, and when it goes on.
+  // The peer's homeserver is down while the chat is deleted, and while the other side goes on writing.
   await eventually(
     async () => a1.texts(),
     ({ length }) => length === 4,

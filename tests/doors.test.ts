@@ -6,8 +6,8 @@ import { test } from 'node:test';
 const ROOT = join(import.meta.dirname, '..');
 
 /**
- * Everything through which strangers reach a program, and what bounds them. Routes and WebSocket paths are no doors of
- * their own: they stand behind the first two.
+ * The files that let strangers reach a program, with what bounds them there. Routes and WebSocket paths are not listed, since
+ * they stand behind the first two.
  */
 const DOORS = {
   'service/src/listeners.ts': 'HTTP: connections of strangers; bodies and replies that callers make it hold',
@@ -19,7 +19,7 @@ const DOORS = {
   'relay/src/udp-relay.ts': 'UDP: connections that strangers name',
 } as const;
 
-/** They ask others, or run on the developer's machine only. */
+/** These files open sockets, but let no stranger in: they only ask others, or run on a developer's machine. */
 const NO_DOORS = ['relay/src/demo.ts', 'transport/src/udp-quic/link.ts', 'transport/src/udp-quic/ping.ts'];
 
 const OPENS = [

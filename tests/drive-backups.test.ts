@@ -23,7 +23,7 @@ Object.assign(process.env, {
   DD_DRIVE_LOCAL_GB: '0',
 });
 
-/** A homeserver, a node beside it, and two volunteers' drives. */
+/** Starts a homeserver, a node beside it, and the drives of two volunteers. */
 async function network(t: TestContext) {
   const [port = 0, nodePort = 0] = await freePorts(2);
   const dataDir = mkdtempSync(join(tmpdir(), 'drive-node-'));
@@ -80,7 +80,7 @@ test('history and saved files come back with the recovery phrase, though every d
 
   const found = await device('anna', 'anna-2');
   await found.recoverBySeed(phrase, 'new password');
-  // One of the volunteers has left.
+  // One of the two volunteers is gone.
   await drives[0]?.stop();
   assert.deepEqual(await found.driveRestoreHistory(), history);
   const synced = await found.favSync({});
@@ -101,7 +101,7 @@ test('money, history and saved files stay the user’s when the account gets oth
   const manifest = await phone.driveOffloadFile(film);
   await phone.favSync({ msgs: [{ id: 'f1', ts: 5 }] });
 
-  // As after a login where the homeserver held those of a newer device.
+  // The phone has taken over the laptop's keys, as after a login where the homeserver had those.
   phone.formerKeys = [phone.account.exportSecret()];
   phone.account.importSecret(laptop.account.exportSecret());
   laptop.token = phone.token;
@@ -126,7 +126,7 @@ test('an heir opens the archive, and the owner learns whether there is one', asy
   ];
   await owner.legacySet({ trustees, give: { archive: true } });
   const seal = () => owner.legacySeal(heir.userId, 'letter', { includeArchive: true });
-  // Only the homeserver has shown whose the keys are.
+  // The letter is refused while only the homeserver has told whose the heir's keys are.
   await assert.rejects(seal(), { code: 'key-changed' });
   await owner.getSafetyNumber(heir.userId);
   await owner.markVerified(heir.userId);
@@ -204,7 +204,7 @@ test('a clean-up on one device spares what another is just storing', async (t) =
   const { usedBytes } = (await phone.driveQuota()) ?? {};
   assert.ok(Number(usedBytes) > 140_000, String(usedBytes));
 
-  // What is released by name goes at once.
+  // Chunks that their owner names are deleted at once.
   const ids = manifest.chunks.map(({ id }) => id);
   assert.equal((await phone.driveForget(ids)).deleted, 2);
   assert.deepEqual((await desktop.driveHave(ids)).missing, ids);
@@ -212,7 +212,7 @@ test('a clean-up on one device spares what another is just storing', async (t) =
   assert.ok('table' in health && health.table.upIn === 2, JSON.stringify(health));
 });
 
-/** Two devices of one account, and how long everything has slept. */
+/** Two devices of one account that can sleep for days; `slept` tells how long. */
 async function sleepyDevices(t: TestContext) {
   const [time, slept] = [Date.now, { ms: 0 }];
   t.mock.method(Date, 'now', () => time() + slept.ms);
@@ -255,7 +255,7 @@ test('a phone that slept for days while it stored backups leaves readable ones',
         const before = await laptop.driveFavPointer();
         const { ok } = await laptop.driveCleanup({ msgs: [{ id: 'f3', ts: 3, text: 'note' }] });
         assert.equal(ok, true);
-        // A full drive would refuse changes, and never get room again.
+        // The clean-up stores no new backup. On a full drive that would fail, and the drive would never get room again.
         assert.deepEqual(await laptop.driveFavPointer(), before);
         return id;
       };

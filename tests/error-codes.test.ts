@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 
 test('what the client library raises for a user has a code', () => {
   const folder = fileURLToPath(new URL('../server-core/packages/client/src/client/', import.meta.url));
-  // Mistakes in the program itself.
+  // These files throw only for mistakes in the program itself. No user sees those.
   const ours = new Set(['area.ts', 'index.ts', 'realtime/socket-web.ts']);
   const bare = readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter((file) => file.endsWith('.ts') && !ours.has(file))

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { eventually, type HomeserverProcess, homeserverProcess, type User } from './homeserver-process.ts';
 import { freePorts, isFree } from './ports.ts';
 
-/** A server that others find by its name and the usual ports, and that can therefore move. */
+/** The domain of a server without a fixed address. Others look for it at the usual ports, so it can move. */
 const MOVING = '127.0.0.1';
 
 interface Member {
@@ -12,7 +12,10 @@ interface Member {
   readonly user: User;
 }
 
-/** One user on each of several servers, which know each other's addresses; `ports` are where they look for others. */
+/**
+ * Starts several servers that know each other's addresses, with one user each. `ports` are those on which they look for
+ * others.
+ */
 async function network(
   t: TestContext,
   domains: readonly string[],
@@ -34,7 +37,7 @@ async function network(
   );
 }
 
-/** What the reader holds, from one writer or from all. */
+/** The texts that the reader has, from one writer or from all. */
 async function textsOf(reader: User, writer?: User): Promise<string[]> {
   const { messages = [] } = await reader.inbox();
   const envelopes = messages.map(({ envelope }) => envelope as { from: string; text: string });
@@ -44,7 +47,7 @@ async function textsOf(reader: User, writer?: User): Promise<string[]> {
 const write = (from: User, to: User, text: string) =>
   from.call('send', { to: to.userId, msgId: `${text} ${from.userId} ${to.userId}`, text });
 
-/** All that one user can do to another, seen from both sides. Ends with their chat erased. */
+/** One user does everything to another that users can do, and both sides are looked at. In the end their chat is erased. */
 async function exchange(here: Member, there: Member): Promise<void> {
   const [writer, reader] = [here.user, there.user];
   const msgId = `first ${writer.userId} ${reader.userId}`;
@@ -61,7 +64,7 @@ async function exchange(here: Member, there: Member): Promise<void> {
 
   const request = here.server.sign(there.server.domain, 'delete-request', { msgId, from: writer.userId });
   await there.server.federation('delete-request', request);
-  // The writer's server holds no copy of his, so his devices have none to lose.
+  // The reader's devices hear of the deletion. The writer's don't, since their server has no copy of this message.
   await eventually(reader.inbox, ({ deletions }) => deletions?.some((deletion) => deletion.msgId === msgId));
   assert.ok(!(await heldByReader()).includes('second'));
   await assert.rejects(there.server.federation('delete-request', request), /409 .*повтор запроса/);
@@ -108,7 +111,7 @@ test('of five homeservers one fails, moves and returns, one fails with mail wait
   await restarted.server.kill();
 
   await moving.server.start(Number(ports[1]));
-  // Sends by itself what waited when it failed.
+  // The server that had failed with waiting messages sends them by itself.
   await restarted.server.start(restarted.port);
   await Promise.all(others.map(({ server }) => server.drainOutbox()));
   await eventually(

@@ -1,4 +1,4 @@
-/** A file is where its readers need it before they open it, and gone when its message or chat is. */
+/** A file reaches its readers' homeservers before they open it, and is deleted there with its message or chat. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { randomBytes } from '@tarvesk/crypto';
@@ -51,13 +51,13 @@ test('files outlive the homeserver of their author, and go with their message or
     await assert.rejects(ann.client.sendAttachment(chat, photo, options), { code: 'removed' });
   }
 
-  // A group is nobody's direct chat: whoever clears it on his own devices leaves the others their files.
+  // When members clear a group on their own devices, the files stay for the others.
   for (const { client } of [ann, bob, owner]) await client.wipeConversation(group);
   await isHeld(true);
 
   const [direct, post] = sent;
   await ann.client.deleteMessage(String(direct?.msgId), bob.userId);
-  // Its author is at home elsewhere than the group, whose owner takes it away.
+  // The group's owner deletes a message whose author has another homeserver.
   await bob.client.deleteMessage(String(post?.msgId), group);
   await isHeld(false);
   for (const { mediaId } of sent) {
@@ -83,7 +83,7 @@ test('files outlive the homeserver of their author, and go with their message or
     );
   }
 
-  // Nobody there is in the group any more when its owner deletes this one.
+  // When the owner deletes this message, Ann's homeserver has no member of the group any more.
   const last = await bob.client.sendRoomAttachment(group, photo, PHOTO);
   const atAnn = await received(ann, String(last.mediaId));
   const isAtAnn = async () => (await ann.client.mediaHead(atAnn)).present;
@@ -92,7 +92,7 @@ test('files outlive the homeserver of their author, and go with their message or
   await bob.client.deleteMessage(String(last.msgId), group);
   await eventually(isAtAnn, (has) => !has);
 
-  // One copy there may be for two chats.
+  // One copy on Bob's homeserver serves two chats.
   const both = await ann.client.uploadBlob(photo, PHOTO.mime);
   const carl = await two.device('carl:two.test', 'phone');
   for (const { userId } of [bob, carl]) await ann.client.sendUploadedAttachment(userId, both, photo.length);
@@ -110,7 +110,7 @@ test('files outlive the homeserver of their author, and go with their message or
   const film = await received(bob, blob.mediaId);
   await isHeld(true, [film]);
   await bob.client.wipeConversation(ann.userId);
-  // Hosts say this beside each deletion: older versions have named no message.
+  // Apps also ask to delete the file itself, since older versions named no message.
   await ann.client.deleteMedia(blob.mediaId);
   await isHeld(false, [film]);
   assert.deepEqual(await owner.client.fetchAttachment(await received(owner, blob.mediaId)), photo);

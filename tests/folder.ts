@@ -1,9 +1,9 @@
-/** A folder for the files of one test, which goes with it. */
+/** Makes an empty folder for a test, and removes it afterwards. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** `t`: the test, or `{ after }` for one folder of a whole file. */
+/** `t` is the test, or `{ after }` for one folder that all tests of a file share. */
 export function emptyFolder(t: { after(end: () => void): void }): string {
   const folder = mkdtempSync(join(tmpdir(), 'tarvesk-test-'));
   t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));

@@ -1,10 +1,12 @@
-/** A homeserver process for scenarios: settings that no variable sets come as JSON, and its drains run on demand. */
+/**
+ * Runs a homeserver as its own process. Settings that have no variable come as JSON, and the test can have it send its queues.
+ */
 import { createServer } from '@tarvesk/server';
 
 const server = await createServer(JSON.parse(process.env.HOMESERVER_OVERRIDES ?? '{}'));
 process.on('message', (drain: 'drainOutbox' | 'drainScheduled') => {
   void server[drain]().then(() => process.send?.('drained'));
 });
-// Nothing outlives the test, however that ends.
+// The process ends with the test, also when that is killed.
 process.on('disconnect', () => process.exit());
 process.send?.('ready');

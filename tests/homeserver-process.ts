@@ -1,4 +1,4 @@
-/** Homeservers as processes of their own: started, killed and moved by a scenario, and used over HTTP like any other. */
+/** Runs homeservers as their own processes. A test starts, kills and moves them, and uses them over HTTP as apps do. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -18,7 +18,7 @@ export type Json = Record<string, unknown>;
 export type HomeserverProcess = ReturnType<typeof homeserverProcess>;
 export type User = Awaited<ReturnType<HomeserverProcess['enter']>>;
 
-/** `env` holds the settings that have a variable. The process starts with `start`, on any port. */
+/** `env` has those settings that have a variable. The homeserver runs from `start` on. */
 export function homeserverProcess(
   t: { after(end: () => Promise<void>): void },
   domain: string,
@@ -32,7 +32,7 @@ export function homeserverProcess(
     base = `http://127.0.0.1:${port}`;
     const overrides = { port, storePath: join(folder, 'store.json'), federationAllowPrivate: true };
     const started = fork(ENTRY, {
-      // Nothing under test asks anything of the real network.
+      // A server under test must not ask anything of the real network.
       env: {
         DD_NODES: 'off',
         ...env,
@@ -65,19 +65,19 @@ export function homeserverProcess(
     return reply;
   }
 
-  /** One login of a user; `way` is the route that gives the token. */
+  /** Signs a user in. `way` is the route that gives the token. */
   async function enter(way: 'register' | 'login' | 'recover-seed', name: string, secrets: Json) {
     const userId = `${name}:${domain}`;
     const { token } = await request(CLIENT + way, { userId, ...secrets });
     const call = (path: string, body?: Json) => request(CLIENT + path, body, String(token));
-    /** Everything since the beginning: reading confirms nothing. */
+    /** All that the inbox has. This reading confirms nothing, so the next one gets the same. */
     const inbox = () => call('inbox?device=phone&ack=1') as Promise<Record<string, Json[]>>;
-    /** The live connection of one of the user's devices. */
+    /** Opens the live link of one of the user's devices. */
     const connect = (query: Record<string, string>) =>
       new WebSocket(
         `${base.replace('http', 'ws')}/_tarvesk/ws?${new URLSearchParams({ token: String(token), ...query })}`,
       );
-    /** For bodies of bytes. */
+    /** Sends a request whose body or answer is no JSON. */
     const transfer = (path: string, init: RequestInit = {}) =>
       fetch(base + CLIENT + path, {
         ...init,
@@ -86,7 +86,7 @@ export function homeserverProcess(
     return { userId, call, inbox, connect, transfer };
   }
 
-  /** A request that another homeserver accepts as this one's, whatever it says. */
+  /** Signs any request in this homeserver's name, so that another one accepts it. */
   function sign(target: string, route: string, body: Json): Json {
     const identity = JSON.parse(readFileSync(join(folder, 'server-identity.json'), 'utf8')) as Json;
     const [ts, n] = [Date.now(), randomHex(8)];
@@ -108,7 +108,7 @@ export function homeserverProcess(
     },
     start,
     kill: () => kill(child),
-    /** What the process holds in memory; only some systems tell. */
+    /** The memory that the process uses. Only some systems tell it. */
     residentBytes(): number {
       const status = readFileSync(`/proc/${child?.pid}/status`, 'utf8');
       return Number(/^VmRSS:\s+(\d+) kB$/m.exec(status)?.[1]) * 1024;
@@ -122,7 +122,7 @@ export function homeserverProcess(
   };
 }
 
-/** Asks again until the answer fits: notices between servers travel on their own. */
+/** Reads again and again until the result fits: messages between servers take their time. */
 export async function eventually<T>(read: () => Promise<T>, fits: (value: T) => unknown): Promise<T> {
   const deadline = Date.now() + PATIENCE_MS;
   for (;;) {

@@ -11,7 +11,7 @@ import { eventually, homeserverProcess, type Json, type User } from './homeserve
 import { ROOT } from './operators-guide.ts';
 import { freePort, listen } from './ports.ts';
 
-/** What apps show in place of the first password. */
+/** The proof that apps send in place of the first password. */
 const KEY = (await derivePasswordKeys('password-1', 'old:here.test')).authKey;
 const OTHER_KEY = 'b'.repeat(64);
 
@@ -22,7 +22,7 @@ const server = homeserverProcess({ after }, 'here.test', {
 });
 before(async () => server.start(await freePort()));
 
-/** A device that is online; `next` gives its next frame of a type. */
+/** Connects a device; `next` waits for its next frame of a type. */
 async function online(user: User, device: string) {
   const socket = user.connect({ device, ack: '1' });
   const frames: Json[] = [];

@@ -1,4 +1,4 @@
-/** Devices as processes of their own: what survives the end of one is its file. */
+/** Runs devices as their own processes. When one ends, only its file is left. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
@@ -11,7 +11,7 @@ const HOST = new URL('./client-host.ts', import.meta.url);
 
 export type HostProgram = Awaited<ReturnType<ReturnType<typeof hostPrograms>>>;
 
-/** Starts a device of the user by its id. */
+/** Returns a function that starts a device of the user by its id. */
 export function hostPrograms(t: TestContext, userId: string, baseUrl: string) {
   const folder = mkdtempSync(join(tmpdir(), 'client-host-'));
   const children = new Set<ChildProcess>();
@@ -54,7 +54,7 @@ export function hostPrograms(t: TestContext, userId: string, baseUrl: string) {
       call,
       kill,
       fingerprint: (): string => stored().state.fingerprint,
-      /** What its file holds once that includes all of `texts`. */
+      /** The texts in the device's file, once it has all of `texts`. */
       shows: (...texts: string[]): Promise<string[]> =>
         eventually(
           async () => {

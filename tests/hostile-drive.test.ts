@@ -1,4 +1,4 @@
-/** Weeks on a drive fleet of which a third is hostile, and from which honest nodes and drives go for good. */
+/** Weeks on a distributed drive of which a third is hostile, while honest nodes and drives are lost for good. */
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -20,7 +20,7 @@ const OWNER = `alice:${DOMAIN}`;
 
 type Random = () => number;
 
-/** Confirms everything and keeps little, answers late or anything, and uses against the others whatever it hears. */
+/** A node that confirms everything and keeps little, answers late or wrongly, and uses what it hears to harm others. */
 async function startHostile(t: TestContext, random: Random) {
   const { privateKey, publicKey } = ed25519Pair();
   const nodeId = bytesToHex(publicKey);
@@ -66,7 +66,7 @@ async function startHostile(t: TestContext, random: Random) {
   };
   return {
     peer: { nodeId, endpoint: url, site: url },
-    /** Repeats orders elsewhere and for others, and claims and gives up what it has heard of. */
+    /** Sends orders that the node has heard to other nodes and for other owners, and claims and gives up chunks of others. */
     async attack(targets: readonly { url: string }[]): Promise<void> {
       const tell = (base: string, path: string, headers: Record<string, string>, body: string) =>
         fetch(base + path, { method: 'POST', headers, body }).then((reply) => reply.arrayBuffer());
@@ -102,7 +102,7 @@ test('what people store outlives a hostile third of the drive, and what they del
 
   const peers: FleetNode[] = [];
   const timing = { HEARTBEAT_MS: 2 ** 30, STALE_MS: 2 ** 30, HEALTH_CACHE_MS: 0 };
-  // One more than the places of the hostile nodes, and that of the node which is lost with its drive.
+  // Four copies: two may lie on the hostile nodes, one on the node that is lost with its drive, and one is left.
   const options = { peers: () => peers, rf: 4, graceMs: HOUR, timing };
   const nodes = await Promise.all([1, 2, 3, 4].map(() => startHubNode(t, options)));
   const drives = await Promise.all(nodes.map((node, n) => node.worker({ zone: `home${n}` })));

@@ -1,4 +1,4 @@
-/** Releases installed as operators do it: unpacked into a folder, run by a service manager, with a mirror to update from. */
+/** Installs releases as operators do: unpacked into a folder, run by a service manager, with a mirror for updates. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -15,13 +15,13 @@ import { serve } from './ports.ts';
 
 const RESTART_MS = 100;
 
-/** Makes releases of today's code under any version, all signed with one test key. */
+/** Makes releases of the present code under any version, all signed with one test key. */
 export function releases(t: TestContext) {
   const folder = emptyFolder(t);
   const key = bytesToHex(ed25519Pair().privateKey);
   return {
     key,
-    /** Its archive, and the folder that a mirror serves. */
+    /** Makes one release. Returns its archive, and the folder that a mirror serves. */
     async make(name: string, version: string) {
       const program = PROGRAMS.find((candidate) => candidate.name === name);
       if (!program) throw new Error(`no program ${name}`);
@@ -31,7 +31,7 @@ export function releases(t: TestContext) {
   };
 }
 
-/** Returns the address under which the folder is served. */
+/** Serves the folder over HTTP, and returns its address. */
 export async function mirror(t: TestContext, folder: string): Promise<string> {
   return serve(t, (req, res) => {
     try {
@@ -51,7 +51,7 @@ interface ServiceOptions {
   /** The release's folder. */
   readonly app: string;
   readonly entry: string;
-  /** All that the program finds in its environment. */
+  /** The only variables in the program's environment. */
   readonly env: Record<string, string>;
 }
 
@@ -87,7 +87,7 @@ export function service(t: TestContext, { app, entry, env }: ServiceOptions) {
   t.after(() => end('SIGKILL'));
   return {
     exits,
-    /** For good. */
+    /** Ends the program, and doesn't start it again. */
     end,
     output: () => output,
     kill: () => child?.kill('SIGKILL'),

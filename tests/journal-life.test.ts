@@ -1,4 +1,4 @@
-/** The whole life of a room's journal, made of random changes: nobody who may read misses a post, nobody else opens one. */
+/** A room's journal under random changes: whoever may read it misses no post, and nobody else can open one. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
@@ -10,7 +10,7 @@ import { homeservers } from './two-homeservers.ts';
 const STEPS = 40;
 const PAGE = 7;
 
-/** A host stores a device as soon as it is signed in. */
+/** Waits until the new device has stored its state, as apps do after a sign-in. */
 async function signedIn(start: Promise<ClientDevice>): Promise<ClientDevice> {
   const device = await start;
   device.client.delivery.track({});
@@ -23,7 +23,10 @@ interface Person {
   readonly devices: ClientDevice[];
   isInside: boolean;
   isRanked: boolean;
-  /** The number of posts when the person lost the main chat or the closed section; null while it is readable. */
+  /**
+   * How many posts there were when the person was shut out of the main chat and of the closed section. Null: that one is open
+   * to the person.
+   */
   shutOut: { main: number | null; closed: number | null };
 }
 
@@ -47,7 +50,7 @@ async function readWhole({ client }: ClientDevice, roomId: string): Promise<stri
   }
 }
 
-/** `rank`: who reads the closed section. In a channel the same people write. */
+/** `rank` is the role from which on people read the closed section. In a channel only they can write. */
 const KINDS = {
   group: { rank: 'moderator', onlyRankWrites: false },
   channel: { rank: 'admin', onlyRankWrites: true },
@@ -144,7 +147,7 @@ for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
       const id = `${step} ${who.userId}`;
       const { client } = pick(who.devices);
       const options = { sec: isClosed ? section : null };
-      // As hosts do it: the same message again until the room has taken it.
+      // Posts as apps do: the same message again, until the room has taken it.
       await eventually(
         () => client.sendRoomWithId(room, id, id, null, options).catch(() => null),
         (result) => result,
@@ -168,7 +171,7 @@ for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
           (ids) => ids.toSorted().join() === expected.toSorted().join(),
         );
         assert.equal(read.length, expected.length, userId);
-        // What was shown while it came in, was shown once. A key may come later than its posts.
+        // Each post that came over the live link was shown once. A post may also come before its key, and is then shown later.
         const ofRoom = device.eventsSinceStart.filter(({ roomId }) => roomId === room);
         const live = ofRoom.filter((event) => event.rseq && !event.error);
         const twice = live.filter(({ rseq }, n) => live.findIndex((event) => event.rseq === rseq) !== n);
@@ -186,7 +189,7 @@ for (const [kind, { rank, onlyRankWrites }] of Object.entries(KINDS))
         const since = isClosed ? shutOut.closed : shutOut.main;
         if (since === null || n < since) continue;
         for (const { client } of devices) {
-          // As if the homeserver let the ciphertext slip.
+          // Even if the homeserver gave these people a sealed post, they could not open it.
           const opened = await client.rooms.openPost(room, recordOf.get(id));
           assert.ok(opened.error, `${userId} opens ${id}`);
           refused++;

@@ -1,4 +1,4 @@
-/** The account's key backup between a phone and its successor, over a real homeserver. */
+/** A new device reads old messages with keys from the account's key backup, over a real homeserver. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
@@ -24,7 +24,7 @@ test('a new device opens what came under keys that only a lost one had', async (
   const wanted = ['before'];
   for (const topic of ['first', 'second']) {
     bob.client.epoch.rotate(true);
-    // More than a new device is shown at once lies between the key and its last text.
+    // Between the key and the last text under it lie more messages than a new device is shown at once.
     for (let n = 0; n < 40; n++) {
       wanted.push(`${topic} ${n}`);
       await bob.say(ALICE, `${topic} ${n}`);
@@ -34,7 +34,7 @@ test('a new device opens what came under keys that only a lost one had', async (
     async () => phone.texts().length,
     (count) => count === wanted.length,
   );
-  // The line breaks before the phone can tell the others of the last key, and the app ends.
+  // The line breaks before the phone can tell the other devices of the last key. Then its app ends.
   const { client } = phone;
   client._post = () => Promise.reject(new TypeError('fetch failed'));
   bob.client.epoch.rotate(true);
@@ -72,7 +72,7 @@ test('who had no device for a while reads what came meanwhile, however much othe
     (devices) => devices.length === 0,
   );
   await doctor.say(ALICE, 'At ten');
-  // More than a new device is shown at once.
+  // These are more messages than a new device is shown at once.
   for (let n = 0; n < 60; n++) await bob.say(ALICE, `${n}`);
 
   const home = await one.device(ALICE, 'home', { isFirst: false });
@@ -82,7 +82,7 @@ test('who had no device for a while reads what came meanwhile, however much othe
   const { rows } = await home.client.getHistoryPage({ peer: doctor.userId });
   assert.ok(textsOf(rows).includes('At ten'));
   await eventually(async () => home.texts().includes('On Tuesday'), Boolean);
-  // Without a sound: thousands may come so.
+  // The old message makes no sound: thousands may come in this way.
   assert.ok(home.events.find((event) => event.kind === 'text' && event.text === 'On Tuesday')?._catchup);
 });
 
@@ -103,7 +103,7 @@ test('an app that starts again fetches the backup only when another device has w
   await phone.say(BOB, 'hi');
   await bob.say(ALICE, 'hello');
   await eventually(async () => laptop.texts().includes('hello') && phone.texts().includes('hello'), Boolean);
-  // Nothing of theirs is left to be written meanwhile.
+  // Both devices write their backups now, so that they don't do it during the test.
   for (const { client } of [phone, laptop]) await client.epoch.storeBackup();
   await laptop.client.putSelfSettings({ language: 'en' });
 
@@ -115,7 +115,7 @@ test('an app that starts again fetches the backup only when another device has w
     await phone.client.commit({ force: true });
     return read.splice(0).some((length) => length > 24);
   }
-  // What was under way when the app ended may be written once more.
+  // A backup that was being written when the app ended may be written once more.
   const readsNoMore = () => eventually(startAgain, (isRead) => !isRead);
   assert.equal(await startAgain(), true);
   await readsNoMore();

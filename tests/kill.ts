@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 
-/** Ends a process without a word of warning, as when the power fails. Resolves when it is gone, also if it was before. */
+/** Kills a process at once, as when the power fails. Resolves when it has ended, also if it had ended before. */
 export async function kill(
   child: ChildProcess | undefined,
   signal: NodeJS.Signals = 'SIGKILL',

@@ -17,7 +17,7 @@ test('no kill takes a file that was stored, brings one back that was deleted, or
   await server.start(port);
   const people = await Promise.all(Array.from({ length: PEOPLE }, (_, n) => server.register(`user${n}`)));
   const media = join(server.folder, 'media');
-  /** What each file holds. */
+  /** By media id, what the file holds. */
   const stored = new Map<string, string>();
   const deleted = new Set<string>();
 
@@ -34,7 +34,7 @@ test('no kill takes a file that was stored, brings one back that was deleted, or
       stored.set(String(copy.mediaId), ciphertext);
       const old = own.length > 2 ? own.shift() : undefined;
       if (old === undefined) continue;
-      // Whatever becomes of the question, either answer is right.
+      // While a deletion is under way, the file may be there or not. So it belongs to neither list.
       stored.delete(old);
       const { removed } = await call('media/delete', { mediaId: old });
       assert.equal(removed, true);

@@ -1,4 +1,7 @@
-/** Lines between clients on a virtual clock and a homeserver in their process. They carry requests and the live link. */
+/**
+ * Simulates the lines between clients and a homeserver in the same process, on a virtual clock. They carry requests and the
+ * live link.
+ */
 import { registerHooks } from 'node:module';
 import { fieldsOf } from '@tarvesk/wire';
 import type { OpenSocket } from '../server-core/packages/client/src/client/realtime/types.ts';
@@ -6,7 +9,7 @@ import { during } from '../server-core/packages/client/test/support/threads.ts';
 import { type App, apps } from '../server-core/packages/client/test/support/virtual-time.ts';
 import type { HomeInMemory } from '../server-core/packages/server/test/home-in-memory.ts';
 
-// For clients that are loaded after this module.
+// Replaces the WebSocket of clients that are loaded after this module.
 const SOCKET = 'data:text/javascript,export const openSocket = (...line) => globalThis.openLine(...line)';
 registerHooks({
   resolve: (name, context, next) =>
@@ -15,7 +18,7 @@ registerHooks({
 
 /** `carry` resolves once something has passed the line of an app, and fails when it was lost. */
 export function layLines(home: HomeInMemory, carry: (app: App | undefined) => Promise<void>): void {
-  /** Whose code runs, and the way back into it: it may be frozen or dead by then. */
+  /** The app whose code runs now, and a function that runs an answer as that app. The app may be frozen or dead by then. */
   function asker() {
     const app = apps.getStore();
     return { app, back: (job: () => void) => apps.run(app, () => void setTimeout(job, 1)) };

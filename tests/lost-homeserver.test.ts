@@ -1,4 +1,4 @@
-/** A homeserver whose disk is gone comes back from the distributed drive, by the commands of the operators' guide. */
+/** A homeserver has lost its disk, and comes back from the distributed drive by the commands of the operators' guide. */
 import assert from 'node:assert/strict';
 import { execFile, fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -31,7 +31,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
     }
   }
   const base = `http://127.0.0.1:${ownPort}`;
-  // Names a copy that never was, and the latest date there can be.
+  // A dishonest homeserver names a backup that doesn't exist, with the latest date that there can be.
   const pointer = { id: 'f'.repeat(64), nonce: '0'.repeat(24) };
   const liarUrl = await serve(t, (_, response) => response.end(JSON.stringify({ pointer, at: 8.64e15 })));
   const resolver = {
@@ -98,7 +98,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
     const bytes = randomBytes(size);
     files.set(await upload(bytes), bytes);
   }
-  // The disk is nearly full: some files are on the drive only by now.
+  // The disk is nearly full, so some files move to the drive.
   await post('admin/storage', { maxBytes: 64 * MIB }, alice);
   const { tier } = (await post('admin/tier/run', {}, alice)) as { tier: Json };
   assert.ok(Number(tier.coldCount) > 0 && Number(tier.hotBytes) > 0, JSON.stringify(tier));
@@ -108,7 +108,7 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
     "PRAGMA journal_mode = WAL; CREATE TABLE bots AS SELECT 'weather' AS login, randomblob(3000000) AS state",
   );
   const [bot] = bots.prepare('SELECT * FROM bots').all();
-  // The server also makes one by itself once it has run for a minute.
+  // The request may fail at first: the server makes a backup by itself after its first minute.
   const backUp = () =>
     eventually(
       () => post('admin/backups/run', { drive: true }, alice),
@@ -120,12 +120,12 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   const key = (await shell(commandsOf('## Backup', 0))).trim();
   const { manifest: newest } = run.drive as Json;
 
-  // It has another domain since the newest copy.
+  // The homeserver gets a new domain after its newest backup.
   server.kill('SIGKILL');
   await once(server, 'exit');
   configure('new.test');
   const renamed = await start();
-  // Told to the other homeserver in the background.
+  // The other homeserver is told of the backup in the background.
   await eventually(fetchPointer, (pointer) => newest === `${pointer?.id}.${pointer?.nonce}`);
 
   renamed.kill('SIGKILL');
@@ -148,24 +148,24 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   assert.match(inbox, /"old"/);
   const found = (await (await call('admin/info', alice)).json()) as Json;
   assert.deepEqual([found.accounts, found.rooms], [2, 1], JSON.stringify(room));
-  // Others know it by its old keys.
+  // Other homeservers know this one by its old keys, so its messages still arrive.
   await post('send', { to: carol.userId, msgId: 'b'.repeat(16), body: 'new' }, alice);
   await eventually(carol.inbox, (seen) => JSON.stringify(seen).includes('"new"'));
 
-  // A damaged database alone: its snapshot takes its place, and files and keys stay.
+  // Only the database is damaged. A snapshot takes its place, and files and keys stay.
   const { local } = (await post('admin/backups/run', { drive: false }, alice)) as { local: Json };
   restored.kill('SIGKILL');
   await once(restored, 'exit');
   const commands = commandsOf('### When only the database is damaged', 0);
   const snapshot = commands.replace(/store-\d+\.db/, `store-${local.at}.db`);
   assert.match(await shell(snapshot), /server-identity.json: цел.*index.sqlite: цел/s);
-  // Without its keys the server would never open its files on the drive again.
+  // The file with the server's keys is lost as well. Without them its files on the drive would never open.
   const identity = readFileSync(join(folder, 'server-identity.json'), 'utf8');
   rmSync(join(folder, 'server-identity.json'));
-  // Nor could anybody make bots again.
+  // The database of the bots is also lost.
   restoredBots.close();
   rmSync(join(folder, 'botapi.sqlite'));
-  // Another disk is lost: the list of files comes from a snapshot, the files from the drive.
+  // The disk with the files is lost. Their list comes from a snapshot, and the files from the drive.
   rmSync(join(folder, 'media'), { recursive: true });
   await start();
   assert.equal(readFileSync(join(folder, 'server-identity.json'), 'utf8'), identity);
@@ -174,7 +174,8 @@ test('a burnt-down homeserver is restored with its settings and the backup key a
   const reply = await call(`media/raw?id=${id}`, alice);
   assert.ok(bytes?.equals(Buffer.from(await reply.arrayBuffer())));
 
-  // The old machine comes back, or somebody tries a backup: what it deletes would be missing here.
+  // A second server runs on a copy of the data, as when the old machine is switched on again. It must not delete what the
+  // first one needs.
   const twin = join(root, 'twin');
   cpSync(folder, twin, { recursive: true, filter: (path) => !path.endsWith('.lock') });
   await start({ TARVESK_STORE: join(twin, 'store.sqlite'), TARVESK_PORTS: String(twinPort) });

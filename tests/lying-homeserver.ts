@@ -1,4 +1,4 @@
-/** Stands between a client and its real homeserver, and changes what that one answers. */
+/** Stands between a client and its homeserver, and changes the answers. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { TestContext } from 'node:test';
 import type { Json } from './homeserver-process.ts';
@@ -8,7 +8,7 @@ import { homeserver } from './two-homeservers.ts';
 /** The answer begins and never ends. */
 export const STALLED = Symbol('stalled');
 
-/** Gets the route, the true answer, and the user whom the question was about. */
+/** Makes the false answer, from the route, the true answer, and the user whom the question was about. */
 export type Lie = (route: string, reply: Json, about: string | null) => Json | string | typeof STALLED;
 
 export async function lyingHomeserver(t: TestContext, honest: string) {
@@ -27,7 +27,7 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
       ...(body && { body }),
     });
     const reply = (await truth.json()) as Json;
-    // Of many people at once it tells the same as of each.
+    // In an answer about many people, each person's keys are changed as in an answer about that person alone.
     for (const [userId, state] of Object.entries(Object(reply.states)) as [string, Json][])
       if (state.bundle) state.bundle = liar.lie('bundle', Object(state.bundle), userId);
     const told = liar.lie(route, reply, url.searchParams.get('userId'));
@@ -36,7 +36,7 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
     else res.end(typeof told === 'string' ? told : JSON.stringify(told));
   }
 
-  // The client's background requests may outlive the real server at the end of a test.
+  // A client may still ask when the real server has ended with the test.
   const server = createServer((req, res) => void answer(req, res).catch(() => res.destroy()));
   const port = await listen(server);
   t.after(() => {
@@ -46,7 +46,10 @@ export async function lyingHomeserver(t: TestContext, honest: string) {
   return Object.assign(liar, { baseUrl: `http://127.0.0.1:${port}` });
 }
 
-/** A homeserver with the liar before it, and people with a phone each, which the test may lead to him. */
+/**
+ * A homeserver, the liar before it, and people with a phone each. The phones ask the homeserver itself until the test gives
+ * them the liar's address.
+ */
 export async function scene<const Names extends readonly string[]>(t: TestContext, ...names: Names) {
   const { one: home, people } = await homeserver(t, ...names);
   return [Object.assign(await lyingHomeserver(t, home.base), { home }), ...people] as const;

@@ -1,4 +1,4 @@
-/** A homeserver that lies to its own users about direct messages: it reads nothing, and nothing that it makes up is shown. */
+/** A homeserver lies to its own users about direct messages. It can read none, and nothing that it makes up is shown. */
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';
@@ -41,13 +41,13 @@ async function world(t: TestContext) {
 
   const shares: Json[] = [];
 
-  /** What the one in Bob's place has for Alice. */
+  /** The envelopes by which Mallory writes to Alice in Bob's name. */
   async function sentAsBob(mallory: TarveskClient, body: string): Promise<Json[]> {
     const { envs } = await mallory.messages.envelopesFor(ALICE, { t: 'text', body });
     return [...shares.splice(0), ...envs].map((envelope) => ({ ...envelope, from: BOB }));
   }
 
-  /** The homeserver shows his keys as Bob's from now on. */
+  /** From now on the homeserver shows Mallory's keys as Bob's. */
   async function replaceBob(bob: TarveskClient): Promise<TarveskClient> {
     const options = { name: BOB, userId: BOB, baseUrl: liar.baseUrl, deviceId: 'b1' };
     const mallory = await new TarveskClient(options).init();
@@ -68,7 +68,7 @@ async function world(t: TestContext) {
     return mallory;
   }
 
-  /** Works over HTTP alone, so that every word it hears goes through the liar. */
+  /** Makes a device that uses HTTP only, so that all it hears goes through the liar. */
   async function person(userId: string, epochKeys = true, deviceId = `${userId[0]}1`) {
     const options = { name: userId, userId, baseUrl: liar.baseUrl, deviceId };
     const client = await new TarveskClient(options).init();
@@ -91,7 +91,7 @@ async function world(t: TestContext) {
     return wordsOf(events);
   }
 
-  /** The envelopes that an action sends, as their recipient gets them, without what repairs send beside it. */
+  /** The envelopes that an action sends, as their recipient gets them. Those of session repairs are left out. */
   async function sentBy({ client }: { client: TarveskClient }, act: () => Promise<unknown>): Promise<Json[]> {
     liar.requests.length = 0;
     await act();
@@ -327,7 +327,7 @@ test('whoever takes the place of a contact learns nothing that was written befor
   const again = await alice.client.resendText(BOB, 'm1', 'old secret', null, { sts });
   assert.equal(again.reason, 'key-changed');
   assert.deepEqual(wordsOf(alice.events), ['key-changed']);
-  // Written to a group while nobody could tell the contact's keys.
+  // This message to a group waits for Bob: his keys could not be looked up when it was written.
   const owed = {
     roomId: GROUP,
     inner: { t: 'text' as const, body: 'old secret', msgId: 'g1', sts },
@@ -451,7 +451,7 @@ test('once a contactâ€™s keys are compared, nothing counts that was shown in its
     assert.equal(await client.markVerified(BOB), bob.client.fingerprint);
   }
 
-  // Devices of older releases name themselves in no envelope.
+  // The envelopes name no device, as those of older releases.
   async function says() {
     const sent = await sentAsBob(mallory, 'me');
     return shows(alice, { messages: sent.map(({ fromDevice: _, ...envelope }) => envelope) });
@@ -526,7 +526,7 @@ test('a last letter that anybody could have written is not taken for the ownerâ€
   const blob = await pgpEncrypt(heir.identity?.pgp.publicKey ?? '', JSON.stringify(letter));
   const given = { sealed: { blob }, driveManifest: { id: 'id', nonce: '00' } };
   liar.lie = (route, reply) => (route === 'legacy/respond' ? given : reply);
-  // Perhaps the heir was shown the true letter before a restart.
+  // The second try must fail as well: a letter that was shown once is not genuine for that.
   for (const _ of [1, 2]) await assert.rejects(heir.legacyRestoreArchive(ALICE), { code: 'untrusted' });
   assert.partialDeepStrictEqual(await heir.legacyOpenSealed(ALICE), {
     letter: letter.letter,

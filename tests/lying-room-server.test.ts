@@ -1,6 +1,6 @@
 /**
- * A homeserver that lies about a room to its own users: what they write must stay closed to it and to removed members. Who
- * is a member is its word by design: one whom it invents is given the key, and shows in the list of members.
+ * A homeserver lies to its own users about a room. What they write must stay closed to it and to removed members. Only about
+ * who is a member it is believed: a person whom it invents gets the key, and stands in the list of members.
  */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -303,7 +303,7 @@ for (const kind of ['group', 'old group', 'channel', 'closed section'] as const)
         ...one,
         rule: { ...rule, allow: readers },
       }));
-      // As if from before the view that the host has.
+      // The answer claims to be older than the view of the room that the app has.
       return { ...reply, members: readers, subscribers: readers, sections, changedAt: 1 };
     };
     await client.sendToRoom(id, 'тайна', null, { sec });
@@ -325,7 +325,7 @@ test('one wrong time of a change does not keep a room as it was for ever', async
   liar.lie = aboutRoom({ name: 'Никто', members: ['eve:one.test'], changedAt: 2 ** 52 });
   await client.getRoom(id);
   liar.lie = (_route, reply) => reply;
-  // The first is shown in any case, as the readers are others.
+  // The first change is shown in any case, since the members are others than before. The second one counts.
   for (const name of ['Мы', 'Все']) await client.setRoomProfile(id, { name });
   await eventually(
     async () => owner.events.flatMap((event) => (event.kind === 'room-settings' ? event.room.name : [])),
@@ -361,7 +361,8 @@ test('what lies in a closed section stays there, whatever is done to it or besid
   }
   const { messages } = await client._get('/_tarvesk/client/v1/history?before=9007199254740991&page=1');
   client.baseUrl = liar.baseUrl;
-  // The copy of a post does not make it a text that all members have got.
+  // Here the homeserver shows copies of the posts in the user's history. The client must not take a post for a text that every
+  // member got by itself.
   liar.lie = (route, reply) => (route === 'history' ? { ...reply, messages } : reply);
   await client.editRoom(id, 'оклады', 'новые оклады');
   assert.ok(!liar.requests.some(({ route }) => route === 'edit'));
@@ -460,14 +461,14 @@ test('a channel that was opened stays open, whoever changes its key', async (t) 
   await owner.client.postChannel(id, 'раньше');
   const room = await owner.client.setRoomProfile(id, { description: 'Каждый день' });
   await owner.client.setRoomSettings(id, { privacy: 'public' });
-  // Word of the change before that comes late.
+  // Word of an earlier change comes late, from when the channel was still private.
   owner.client.link.handleFrame(JSON.stringify({ type: 'room-settings', roomId: id, room }));
   for (const client of managers) {
     await client.banMember(id, spammer.userId);
     await client.postChannel(id, 'для всех');
     await client.unbanMember(id, spammer.userId);
   }
-  // Nobody is there who could hand out a key.
+  // No manager is online who could hand out a key.
   for (const client of managers) client.grantKeysTo = async () => 0;
   await reader.client.join(id);
   const { posts } = await reader.client.getJournal(id);
@@ -567,7 +568,7 @@ test('what people wrote is shown where, when and by whom it was written', async 
   };
   assert.deepEqual(await names(), [null, 'Болтовня']);
 
-  // An edit that names no post could be shown on any.
+  // The homeserver doesn't tell where the comment stands. The edit is refused, since it could be shown at any post.
   bob.client.baseUrl = liar.baseUrl;
   bob.client.ownComments.clear();
   liar.lie = (route, reply) => (route === 'rooms/comments' ? { ...reply, items: [], thread: '' } : reply);
@@ -602,7 +603,7 @@ test('who was shown in the place of a member says nothing more once the true one
   const sealed = await mallory.rooms.sealSigned(id, { epoch: Number(epoch), hex }, text);
   const forged = { from: bob.userId, msgId: 'm', seq: 9, ...sealed };
   assert.partialDeepStrictEqual(await client.rooms.openPost(id, forged), { text: 'это я' });
-  // Whoever loses his phone twice has got new keys twice.
+  // The contact's keys change once more, as after the loss of a second phone.
   bundle = { ...third.preKeys?.publicBundle };
   await client.fetchBundle(bob.userId);
   assert.partialDeepStrictEqual(await oldest(), { text: 'раньше' });
@@ -696,7 +697,7 @@ for (const [name, isOwnerAwake] of [
     for (const { client } of [owner, ann]) client.baseUrl = liar.baseUrl;
     if (!isOwnerAwake) owner.kill();
     if (isOwnerAwake) {
-      // As an impostor, or an older client, asks.
+      // The new device doesn't say that its keys are new, like an impostor's or an older one.
       const post = renewed._post;
       renewed._post = (path, { renewed: _, ...body }: Json, ...more) => post(path, body, ...more);
     }

@@ -1,4 +1,4 @@
-/** A large file on its whole way, with every homeserver killed while it has the file in its hands. */
+/** A large file goes from one homeserver to another, while each server is killed with the file half-way. */
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
@@ -15,7 +15,7 @@ const offsets = Array.from({ length: Math.ceil(FILE / PART) }, (_, part) => part
 const contentAt = (offset: number) =>
   new Uint8Array(Math.min(PART, FILE - offset)).fill((offset / PART) % 251);
 
-/** As clients do: a few at once, and again what had no answer. */
+/** Moves all parts of the file as clients do: a few at once, and again those that had no answer. */
 async function eachPart(carry: (offset: number) => Promise<void>): Promise<void> {
   const waiting = offsets.values();
   const connection = async (): Promise<void> => {
@@ -62,7 +62,7 @@ const download = (user: User, file: string): Promise<void> =>
     assert.ok(Buffer.from(await reply.arrayBuffer()).equals(expected));
   });
 
-/** The largest growth while the work runs. */
+/** By how much the servers' memory grows at most while the work runs. */
 async function growthDuring(servers: readonly HomeserverProcess[], work: Promise<unknown>): Promise<number> {
   const before = servers.map((server) => server.residentBytes());
   let growth = 0;
@@ -94,7 +94,7 @@ test('a large file survives the end of every server that carries it', async (t) 
   );
   await one.server.drainOutbox();
   await halfWay();
-  // Takes up by itself what it was sending.
+  // The restarted server goes on sending the file by itself.
   await one.restart();
   await eventually(arriving, ({ present }) => present);
   await download(two.user, `${id}&origin=one.test`);

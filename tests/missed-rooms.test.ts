@@ -1,4 +1,4 @@
-/** What a device learns of its user's rooms when it was off, or belongs to a user whom others know longer. */
+/** A device learns of its user's rooms after it was off, and a new device of the user as well. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
@@ -7,7 +7,7 @@ import { eventually } from './homeserver-process.ts';
 import { homeserver, people } from './two-homeservers.ts';
 import { unreliableNetwork } from './unreliable-network.ts';
 
-/** The rooms that these events were about, by kind. */
+/** The rooms that events of this kind were about. */
 const heard = ({ events }: ClientDevice, kind: ClientEvent['kind']): string[] =>
   events
     .filter((event) => event.kind === kind)
@@ -78,7 +78,7 @@ test('a device that was off is told what its rooms did meanwhile', async (t) => 
     assert.equal(edit?.kind === 'edit' && edit.text, 'Первое, исправлено');
   }
 
-  // What lives elsewhere, his homeserver knows for a new device; and whoever is silent is asked again.
+  // The rooms' homeserver is down. The new device learns of them from its own homeserver, and asks again for the rest.
   bob.kill();
   await client.sendRoomWithId(kept, 'm5', 'Пост 5');
   await one.kill();
@@ -101,7 +101,7 @@ test('a device that was off is told what its rooms did meanwhile', async (t) => 
     (rooms) => rooms.includes(own.id),
   );
 
-  // A topic that was muted: what came meanwhile is told once it is no more.
+  // Bob has muted a section. When he turns it on again, its posts are shown.
   await client.setSectionsOn(kept, true);
   const sec = String((await client.secCreate(kept, { name: 'Тема' })).id);
   await bob.client.setSecOff(kept, sec);
@@ -131,7 +131,7 @@ test('an updated device is told what its rooms wrote since its earlier version s
     async () => bob.texts(),
     ({ length }) => length === 1,
   );
-  // Earlier versions keep no marks.
+  // Bob's device has no marks of its rooms, as after an update from an earlier version.
   bob.client.roomMarks = null;
   await stored(bob);
   bob.kill();
@@ -167,7 +167,7 @@ test('a device that was off is told of posts that were moved', async (t) => {
 
   await client.moveToSection(id, 'plan', seq.get('plan') ?? 0, null);
   await client.moveToSection(id, 'bill', seq.get('bill') ?? 0, bills);
-  // By mistake, to where Bob doesn't read.
+  // By mistake a post is moved to a section that Bob can't read, and back.
   const slip = Number((await client.sendRoomWithId(id, 'slip', 'slip')).seq);
   for (const sec of [council, null]) await client.moveToSection(id, 'slip', slip, sec);
   await bob.restart();

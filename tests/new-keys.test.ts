@@ -1,4 +1,4 @@
-/** A friend has lost all his devices and begins anew: what the user answers on one device holds on the others. */
+/** A friend has lost all devices and has new keys. What the user answers to that on one device holds on the others. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TarveskClient } from '@tarvesk/client/inside';
@@ -33,7 +33,7 @@ for (const [name, isComparedBefore] of [
     sleeper.kill();
     before.kill();
 
-    // Nothing opens the stored copy of his keys.
+    // Bob signs in without his key backup, so he gets new keys.
     const forgetful = await lyingHomeserver(t, base);
     forgetful.lie = (route, reply) => (route === 'login' ? { ...reply, keyBackup: null } : reply);
     const options = { name: 'bob', userId: BOB, baseUrl: forgetful.baseUrl, deviceId: 'new' };

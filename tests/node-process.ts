@@ -1,4 +1,4 @@
-/** Dead-drop nodes as processes of their own, each with its data folder. */
+/** Runs dead-drop nodes as their own processes, each with its data folder. */
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -11,7 +11,7 @@ const ENTRY = new URL('../server-core/packages/deaddrop/test/node-process.ts', i
 
 export type NodeProcess = ReturnType<typeof nodeProcess>;
 
-/** `seeds` are the addresses of nodes that it knows from the beginning; `drive` lends disk space as well. */
+/** `seeds` are the addresses of nodes that the new one knows from the beginning. With `drive` it lends disk space as well. */
 export function nodeProcess(
   t: TestContext,
   port: number,

@@ -1,4 +1,4 @@
-/** A homeserver that puts odd values into its answers and frames: nobody's name, key, room or "verified" moves by one. */
+/** A homeserver puts odd values into its answers and frames. No saved name, key, room or verification changes by that. */
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -18,7 +18,7 @@ function oddFor(truth: unknown): readonly unknown[] {
 
 type Path = readonly (string | number)[];
 
-/** Of each list the first element. */
+/** The paths to all members of a value. In lists only the first element counts. */
 function* membersOf(value: unknown, path: Path = []): Generator<Path> {
   yield path;
   if (typeof value !== 'object' || value === null) return;
@@ -81,7 +81,7 @@ test('an odd value in an answer or a frame moves nothing that counts', async (t)
     return lie(path, truth);
   }
 
-  /** Bob's device as it was before Alice wrote. The homeserver forgets what it is told. */
+  /** Bob's device as it was before Alice wrote. What it sends to the homeserver is dropped. */
   function device(): TarveskClient {
     const client = TarveskClient.fromState(JSON.parse(state));
     const { _get: get } = client;

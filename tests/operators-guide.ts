@@ -1,4 +1,4 @@
-/** The commands of the operators' guide, for tests that run them as they stand there. */
+/** Reads the commands of the operators' guide, so that tests can run them. */
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -13,7 +13,7 @@ export function commandsOf(heading: string, block: number): string {
   return [...section.matchAll(/```sh\n(.+?)\n```/gs)][block]?.[1] ?? assert.fail(heading);
 }
 
-/** With a test's own folders in the place of the guide's, and without the system's services. */
+/** The commands with the test's folders in place of the guide's, and without those for system services. */
 export const commandsIn = (commands: string, folder: string, config: string): string =>
   commands
     .replaceAll('/opt/tarvesk', ROOT)

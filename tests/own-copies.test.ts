@@ -1,4 +1,4 @@
-/** The operator's daily copies: made beside a busy homeserver, and restored as often as he likes. */
+/** The daily copies that the operators' guide describes: made while the homeserver works, and restored several times. */
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -24,7 +24,7 @@ import { homeserverProcess } from './homeserver-process.ts';
 import { commandsIn, commandsOf } from './operators-guide.ts';
 import { freePort } from './ports.ts';
 
-/** Of a file that wasn't synced before it got its name, some disks have nothing after a power cut. */
+/** Simulates a power cut: a file that got its name before its data were synced is empty afterwards. */
 const POWER_CUT = `
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -68,7 +68,7 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   for (const path of storagePaths) assert.ok(readdirSync(path).some((name) => name.endsWith('.blob')));
   await ann.call('send', { to: ann.userId, msgId: 'a'.repeat(16), body: 'kept' });
 
-  // The tests have no disk to mount.
+  // Stands in for the system's command that tells whether a disk is mounted.
   const mounted = join(tools, 'mounted');
   writeFileSync(join(tools, 'mountpoint'), `#!/bin/sh\n[ "$*" = "-q ${backup}" ] && [ -e ${mounted} ]\n`, {
     mode: 0o755,
@@ -87,9 +87,9 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
     const at = new Date(Date.now() - days * DAY_MS - 60_000).toISOString();
     mkdirSync(join(backup, `${at.slice(0, 10)}-${at.slice(11, 19).replaceAll(':', '')}`));
   }
-  // What a killed run has left.
+  // A run that was killed has left an unfinished copy.
   mkdirSync(join(backup, 'unfinished', 'media'), { recursive: true });
-  // Many disks for copies, as those that also work elsewhere, know no other owner than root.
+  // Disks for copies often keep no owners of files. So the command must not change owners.
   const isRoot = process.getuid?.() === 0;
   if (isRoot) chownSync(join(media, INDEX_FILE), 1234, 1234);
   const under = isRoot ? ['setpriv', '--bounding-set=-chown'] : [];
@@ -101,9 +101,9 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   assert.equal(copies().length, 5, 'those of a week, and one that is older');
   const copy = join(backup, String(copies().sort().at(-1)));
 
-  // Each copy has its second.
+  // The name of a copy has its second, so the next one has to wait.
   await setTimeout(1000);
-  // What is damaged alone ends no copies, or there would be none of the last weeks when the disk dies.
+  // One damaged file must not end the copies. Otherwise there would be none of the last weeks when the disk dies.
   writeFileSync(join(server.folder, 'botapi.sqlite'), 'damaged'.repeat(1000));
   const photo = String(readdirSync(media).find((name) => name.endsWith('.blob')));
   renameSync(join(media, photo), join(tools, photo));
@@ -115,16 +115,16 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   rmSync(join(media, photo), { recursive: true });
   renameSync(join(tools, photo), join(media, photo));
 
-  // A limit cuts files off as a full disk does, and kills.
+  // The limit cuts the copied file off, as a full disk does, and ends the command.
   writeFileSync(join(media, 'film.blob'), '');
   truncateSync(join(media, 'film.blob'), 3e7);
   await assert.rejects(shell(daily, 'prlimit', '--fsize=20000000'));
   rmSync(join(media, 'film.blob'));
-  // What can't be read must not count as saved: a week later the last whole copy would be gone.
+  // A copy without the unreadable disk must not count as whole: a week later the last whole one would be deleted.
   renameSync(disk, `${disk}.away`);
   await assert.rejects(shell(daily), { code: 1 });
   renameSync(`${disk}.away`, disk);
-  // The daily one may still run when the operator looks for it.
+  // The daily run may still be busy when the operator starts another one.
   mkdirSync(join(backup, 'unfinished'));
   const unlock = lockDataFolder(backup);
   await assert.rejects(shell(daily), { code: 1, stderr: /занята/ });
@@ -141,7 +141,7 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   await assertThere([...files, newer]);
   assert.match(JSON.stringify(await ann.inbox()), /"kept"(?!.*"undone")/);
 
-  // Both disks are lost as well, and the same copy serves once more, also with a power cut right after it.
+  // Both disks are lost again, and the same copy serves once more. The power fails right after the restore.
   await server.kill();
   for (const path of [server.folder, disk]) rmSync(path, { recursive: true });
   writeFileSync(join(tools, 'cut.mjs'), POWER_CUT);

@@ -1,9 +1,9 @@
-/** The way to a server, as whoever sits on it lets it be. */
+/** A way to a server that a test can block. */
 import { connect, createServer, type Socket } from 'node:net';
 import type { TestContext } from 'node:test';
 import { listen } from './ports.ts';
 
-/** "silent": connections open, and nothing ever comes back. */
+/** "silent": connections open, but no answer comes. */
 type State = 'open' | 'refused' | 'silent';
 
 export async function pathTo(t: TestContext, port: number) {

@@ -1,12 +1,12 @@
-/** For tests on a busy machine, which is slow and not wrong: they wait for what must come, and measure work, not time. */
+/** Helps tests on a busy machine: they wait for what must come, and measure work in place of time. */
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 
-/** Only so that a test which waits in vain can say for what. */
+/** How long a test waits before it fails and says for what it has waited. */
 export const PATIENCE_MS = 4 * 60_000;
 
 const QUICK_TURNS = 500;
 
-/** Resolves with the first value that counts as true. */
+/** Waits until `find` gives a value that counts as true, and resolves with that. */
 export async function until<T>(
   find: () => T | Promise<T>,
   what = String(find),
@@ -20,7 +20,7 @@ export async function until<T>(
   throw new Error(`never came: ${what}`);
 }
 
-/** The processor time of this process that the work took. What other programs take meanwhile doesn't count. */
+/** The processor time that the work took in this process. Other programs don't change it. */
 export async function cpuMs(work: () => unknown): Promise<number> {
   const before = process.cpuUsage();
   await work();
@@ -28,6 +28,6 @@ export async function cpuMs(work: () => unknown): Promise<number> {
   return (user + system) / 1000;
 }
 
-/** A host that takes many seconds to read in an address, for whoever doesn't look at its length first. */
+/** A host name that takes many seconds to parse, for code that doesn't look at its length first. */
 export const slowHost = (): string =>
   Array.from({ length: 150_000 }, (_, n) => String.fromCodePoint(0x4e00 + ((n * 7919) % 20_000))).join('');

@@ -1,4 +1,4 @@
-/** The ports of servers under test and under measurement. */
+/** Finds ports for servers in tests and measurements. */
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
@@ -7,7 +7,9 @@ import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** A file for each port that a test has taken: while its server is down, no other test may open it. */
+/**
+ * The folder with a file for each port that a test has taken. While the test's server is down, no other test may use the port.
+ */
 const TAKEN = join(tmpdir(), 'tarvesk-test-ports');
 const own = new Set<string>();
 process.once('exit', () => {
@@ -15,7 +17,7 @@ process.once('exit', () => {
 });
 
 /**
- * For servers that must know their port before they open it. Not of those that systems give to outgoing connections:
+ * Free ports for servers that must know theirs before they open it. The system gives none of these to outgoing connections, so
  * a server that was killed finds its port free again.
  */
 export async function freePorts(count: number): Promise<number[]> {
@@ -54,9 +56,10 @@ export async function isFree(port: number): Promise<boolean> {
   return true;
 }
 
-/** Opens the server to this machine, on a port that the system picks. */
+/** Opens the server to this machine only, on a free port, and returns the port. */
 export async function listen(server: Server): Promise<number> {
-  // As our programs do: on a busy machine an idle connection must not close under the next request.
+  // Connections stay open for long, as with the real programs. On a busy machine an idle one would close under the next
+  // request.
   if (server instanceof HttpServer) server.keepAliveTimeout = 75_000;
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const address = server.address();
@@ -64,7 +67,7 @@ export async function listen(server: Server): Promise<number> {
   return address.port;
 }
 
-/** An HTTP server that ends with the test, whatever it is answering then; gives its address. */
+/** Starts an HTTP server that ends with the test, also while it answers. Returns its address. */
 export async function serve(t: { after(end: () => void): void }, answer: RequestListener): Promise<string> {
   const server = createHttpServer(async (req, res) => {
     try {

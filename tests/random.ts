@@ -1,6 +1,6 @@
-/** Always the same numbers from the same seed, so that a failure can be seen again. */
+/** Random numbers that are the same for the same seed, so that a failure can be repeated. */
 
-/** Numbers from 0 to below 1. */
+/** Gives numbers from 0 up to, but without, 1. */
 export function seededRandom(seed: number): () => number {
   let state = seed >>> 0;
   return () => {
@@ -11,7 +11,7 @@ export function seededRandom(seed: number): () => number {
   };
 }
 
-/** `between`: whole numbers, both ends too. */
+/** `between` gives whole numbers, its two limits included. */
 export function seededDice(seed: number) {
   const chance = seededRandom(seed);
   const between = (least: number, most: number): number => least + Math.floor(chance() * (most - least + 1));
@@ -19,7 +19,7 @@ export function seededDice(seed: number) {
   return { chance, between, oneOf };
 }
 
-/** Whole numbers below the one that is asked for. */
+/** Gives whole numbers from 0 up to, but without, the given one. */
 export function seededChoice(seed: number): (below: number) => number {
   const random = seededRandom(seed);
   return (below) => Math.floor(random() * below);

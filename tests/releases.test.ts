@@ -8,7 +8,7 @@ import { eventually } from './homeserver-process.ts';
 import { install, mirror, releases, service } from './installed-release.ts';
 import { freePort, freePorts } from './ports.ts';
 
-/** What each says once it serves. */
+/** The line that each program writes once it serves. */
 const READY = {
   'tarvesk-server': /слушает порты/,
   'tarvesk-node': /слушает порт/,

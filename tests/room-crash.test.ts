@@ -1,4 +1,7 @@
-/** A room's home is killed while people of two homeservers write: the journal keeps what it answered, once each. */
+/**
+ * A room's homeserver is killed while people of two homeservers write. Every post that it has answered is in the journal,
+ * once.
+ */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -24,7 +27,7 @@ test('no answered post is lost or doubled when a room’s home is killed again a
   const roomId = String(id);
   for (const { userId } of [bob, cid]) await ann.call('rooms/invite', { roomId, userId });
 
-  /** What the away member heard live, by the numbers of the posts. */
+  /** The posts that the member elsewhere got over the live link, by their numbers. */
   const heard = new Map<unknown, unknown>();
   cid.connect({ device: 'phone' }).onmessage = ({ data }) => {
     const { type, post } = JSON.parse(String(data)) as { type: string; post: Json };
@@ -52,7 +55,7 @@ test('no answered post is lost or doubled when a room’s home is killed again a
     killing = false;
   });
   const writing = Promise.all([0, 1, 2, 3].flatMap((n) => [ann, bob, cid].map((user) => write(user, n))));
-  // On a busy machine a life may be over before the first answer.
+  // On a busy machine the server may be killed before its first answer. Then it is killed more often.
   for (let count = 0; count < KILLS || answered.size <= KILLS; count++) {
     await setTimeout(Math.random() * LONGEST_LIFE_MS);
     await home.kill();

@@ -1,4 +1,4 @@
-/** People of two homeservers in one room: what they do reaches the room's home, and what changed reaches them all. */
+/** People of two homeservers use one room. What they do reaches the room's homeserver, and all members hear of it. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ClientDevice } from './client-device.ts';

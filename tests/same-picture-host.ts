@@ -1,6 +1,6 @@
 /**
- * The life that a phone gives an app: the host calls the library at any moment, lines fail or answer nothing, storage throws or
- * hangs, and the process sleeps.
+ * Does to an app what phones do: calls the library at any moment, breaks lines or leaves them silent, has the storage fail or
+ * hang, and puts the process to sleep.
  */
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -21,7 +21,7 @@ export async function phoneLife(t: TestContext, port: number, seed: number) {
     baseUrl: way.baseUrl,
     beforeWrite: () => write(),
     async beforeConnect(client) {
-      // The app has loaded, and its user is still typing his PIN.
+      // The app calls these before it connects, while its user is still typing a PIN.
       client.pokeConnection();
       client.forceReconnect();
       await pause(random() * 3000);
@@ -60,14 +60,14 @@ export async function phoneLife(t: TestContext, port: number, seed: number) {
         throw new Error('the disk is full');
       }),
     (_, ms) => storage(ms, () => pause(ms)),
-    // All devices at once, while the homeservers go on.
+    // The process with all devices sleeps. The homeservers go on.
     (_, ms) =>
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, (ms * LONGEST_SLEEP_MS) / LONGEST_MS),
   ];
 
   return {
     options,
-    /** Returns at once: what has begun ends by itself. */
+    /** Begins some random trouble and returns at once. The trouble ends by itself. */
     disturb(device: ClientDevice): void {
       const fault = faults[Math.floor(random() * faults.length)];
       const trouble = Promise.resolve(fault?.(device, random() * LONGEST_MS)).then(

@@ -1,4 +1,4 @@
-/** What people write, change, delete and mark. */
+/** The things that people do with messages: write, change, delete and mark them. */
 import type { Fields } from '@tarvesk/wire';
 import {
   admits,

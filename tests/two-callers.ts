@@ -1,4 +1,4 @@
-/** Two users of two homeservers who can call each other, and the second device of one of them. */
+/** Two users of two homeservers who call each other. One of them has a second device. */
 import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import { type Call, CTRL_CAND } from '@tarvesk/client/call';
@@ -66,7 +66,7 @@ export async function twoCallers(t: TestContext, seed: number) {
   const bob = await side(BOB, two.port, 'phone');
   const bobsComputer = await two.device(BOB, 'computer', { isFirst: false });
 
-  /** Alice calls, and Bob takes it on his phone. */
+  /** Alice calls, and Bob answers on his phone. */
   async function connect({ isDirect = true, video = false } = {}) {
     const { client } = alice.device;
     const started = await client.startCall(BOB, { ...hooks(alice, bob, isDirect), video });
@@ -75,7 +75,7 @@ export async function twoCallers(t: TestContext, seed: number) {
     for (const device of [bob.device, bobsComputer]) await hearsSignal(device, callId, 'offer');
     const event = bob.device.events.filter(isOffer).at(-1);
     assert.ok(event && !event.late);
-    // Bob reaches the caller's relays over his own network.
+    // Bob reaches the relays of Alice's homeserver through his own simulated network.
     const relayUrls = [`ws://127.0.0.1:${await bob.network.tcpPort(one.port)}/_tarvesk/relay`];
     const udp = {
       ...Object(event.call.udp),
@@ -105,7 +105,7 @@ export async function twoCallers(t: TestContext, seed: number) {
   return { alice, bob, bobsComputer, connect };
 }
 
-/** Both sides hear what the other says from now on. Returns the longest silence of either, ms. */
+/** Waits until both sides hear each other. Returns the longest silence of either in ms. */
 export async function bothHear({ alice, bob }: { alice: Side; bob: Side }, since: number): Promise<number> {
   const marks = [bob.talk.sent.audio, alice.talk.sent.audio].map((sent) => sent + 25);
   await eventually(
@@ -115,7 +115,10 @@ export async function bothHear({ alice, bob }: { alice: Side; bob: Side }, since
   return Math.max(alice.talk.longestGapMs(since), bob.talk.longestGapMs(since));
 }
 
-/** The smaller share of what either says that the other hears, once both had time to notice how the network is. */
+/**
+ * How much of the speech arrives, as a share, on the side that hears less. Both get some time first to notice how the network
+ * is.
+ */
 export async function arrivedAudio({ alice, bob }: { alice: Side; bob: Side }): Promise<number> {
   const [settle, measured] = [150, 200];
   const shares = [

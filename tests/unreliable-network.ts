@@ -1,4 +1,4 @@
-/** A way to a server that loses connections, delays, repeats and swallows what goes over it. */
+/** A way to a server on which connections break, and bytes come late, twice or never. */
 import { connect, createServer, type Socket } from 'node:net';
 import type { TestContext } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -23,7 +23,7 @@ export async function unreliableNetwork(t: TestContext, port: number) {
     return socket.on('error', () => {}).on('close', () => sockets.delete(socket));
   }
 
-  /** `twin` gets the same bytes: the server sees each request twice. */
+  /** Moves bytes from one side to the other. `twin` gets them as well, so that the server sees each request twice. */
   async function carry(from: Socket, to: Socket, twin?: Socket): Promise<void> {
     for await (const chunk of from) {
       if (fault === 'stalls') silent.add(from).add(to);
@@ -34,7 +34,7 @@ export async function unreliableNetwork(t: TestContext, port: number) {
       to.write(chunk);
       if (fault === 'duplicates' && !isUpgrade(chunk)) twin?.write(chunk);
     }
-    // Nobody tells either end that the way is gone.
+    // The line falls silent, and neither side is told.
     if (silent.has(from)) await new Promise(() => {});
   }
 

@@ -1,6 +1,6 @@
 /**
- * The network's wallet service, as far as the client library relies on it. It checks every signature, and its ways may lose
- * requests and answers.
+ * Stands in for the network's wallet service, as far as the client library needs it. It checks every signature, and loses
+ * requests and answers when the test wants it.
  */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { TestContext } from 'node:test';
@@ -21,7 +21,7 @@ export type Fate =
   | 'answer broken'
   | 'refused by proxy';
 
-/** Any further signed route: gets the signed fields, gives the reply. */
+/** A signed route that a test adds. It gets the signed fields and returns the answer. */
 export type WalletRoute = (fields: Json & { userId: string }) => object;
 
 export interface WalletOptions {
@@ -54,7 +54,7 @@ export async function walletService(
   const keys = new Map<string, Uint8Array>();
   const balances = new Map<string, number>();
   const transfers: Transfer[] = [];
-  /** By nonce: a request that comes again gets its first answer and has no further effect. */
+  /** The answers by the requests' nonces. A request that comes again gets its first answer, and does nothing more. */
   const answers = new Map<string, object>();
   const service = { skewMs: 0 };
   const balance = (userId: string): number => balances.get(userId) ?? FIRST_BALANCE;
@@ -141,9 +141,9 @@ export async function walletService(
   return {
     service,
     balance,
-    /** What was carried out, in order. */
+    /** The transfers that were made, in their order. */
     transfers,
-    /** Two ways to the same service. */
+    /** Two addresses of this one service. */
     bases: [await base(), await base()],
   };
 }

@@ -41,7 +41,7 @@ test('every transfer moves its money once, whatever happens to requests, answers
     return client;
   }
 
-  /** As a careful host does it: after an unclear end it looks whether the money has moved. */
+  /** Makes transfers as a careful app does: after an unclear end it looks whether the money has moved. */
   async function spend(state: ClientState, transfers: number): Promise<void> {
     const from = state.userId;
     let client = start(state);
@@ -62,7 +62,7 @@ test('every transfer moves its money once, whatever happens to requests, answers
         if (random() < 0.02) wallet.service.skewMs = Math.round((random() - 0.5) * 48 * HOUR_MS);
         const sending = client.sendTovels(to, amount);
         if (random() < 0.05) {
-          // The program ends before the answer; what it has sent goes its way.
+          // The app ends before the answer has come. The request still goes its way.
           await sending.catch(() => {});
           client = start(state);
           outcomes.crashed++;

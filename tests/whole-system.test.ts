@@ -1,7 +1,7 @@
 /**
- * Everything at once, as its people would meet it: homeservers of two domains, one of them an installed release, three
- * nodes with volunteers' drives, the call relay node, the registry, a bot and the wallet. They write, call and share a
- * film; the way between the servers is cut; a server's disk is lost and comes back; a release replaces itself.
+ * The whole network at once: homeservers of two domains, one of them an installed release, three nodes with volunteers'
+ * drives, the call relay node, the registry, a bot and the wallet. People write, call and share a film. The way between the
+ * servers is cut, a server's disk is lost and comes back, and a release replaces itself.
  */
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
@@ -29,7 +29,7 @@ const ANN = 'ann:one.test';
 const BOB = 'bob:two.test';
 const program = (path: string) => fileURLToPath(new URL(`../server-core/packages/${path}`, import.meta.url));
 
-/** Three nodes that keep mail, each with the drives of two volunteers. */
+/** Starts three dead-drop nodes, each with the drives of two volunteers. */
 async function volunteers(t: TestContext, ports: readonly number[]) {
   const urls = ports.map((port) => `http://127.0.0.1:${port}`);
   await Promise.all(
@@ -45,7 +45,7 @@ async function volunteers(t: TestContext, ports: readonly number[]) {
   return urls;
 }
 
-/** The program for a small VPS, registered at the homeserver with the administrator's token. */
+/** Starts the call relays for a small server, which register at the homeserver with the administrator's token. */
 function callNode(t: TestContext, server: string, token: string, [rendezvous, relay]: readonly number[]) {
   const child = spawn(process.execPath, [program('relay/bin/udp-vps.ts')], {
     env: {
@@ -89,7 +89,7 @@ test('the whole system on one machine', async (t) => {
     TARVESK_REGISTRY: `http://127.0.0.1:${registry.port}`,
   };
 
-  // One operator has installed a release, with a settings file of his own; the other runs the repository.
+  // The first homeserver is an installed release with its own settings file. The second one runs from the repository.
   const { make } = releases(t);
   const [first, next] = [await make('tarvesk-server', '0.1.0'), await make('tarvesk-server', '0.2.0')];
   const folder = emptyFolder(t);

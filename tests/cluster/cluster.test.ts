@@ -38,7 +38,7 @@ test('three nodes of one domain: the journal reaches all, and when one dies its 
   const folder = emptyFolder(t);
   const provider = await startDnsProvider(DOMAIN, [FOREIGN]);
   t.after(provider.close);
-  // One for the domain; the nodes trust it as they would a public one.
+  // One certificate for the domain. The nodes are told to trust it.
   const certificate = makeCertificate(folder, DOMAIN);
   const addresses = ['127.0.0.1', '127.0.0.2', '127.0.0.3'];
   const ports = await freePorts(addresses.length);
@@ -100,7 +100,7 @@ test('three nodes of one domain: the journal reaches all, and when one dies its 
   );
   assert.deepEqual(provider.addresses(), ['127.0.0.2', '127.0.0.3', FOREIGN]);
 
-  // It comes back with an empty journal and gets everything from the others.
+  // The node comes back with an empty journal, and gets everything from the others.
   const returned = await start(0);
   await returned.ask('tick');
   await sameJournals([returned, second, third], users.length + writable.length);

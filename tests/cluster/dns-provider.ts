@@ -1,4 +1,4 @@
-/** A DNS provider's API that keeps to its own rules: it refuses whatever the real one refuses. */
+/** Stands in for a DNS provider, and refuses whatever the real one refuses. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { isIPv4 } from 'node:net';
 import { text } from 'node:stream/consumers';
@@ -70,7 +70,7 @@ export async function startDnsProvider(zone: string, addresses: readonly string[
   const port = await listen(server);
   return {
     url: `http://127.0.0.1:${port}`,
-    /** What was asked for against the rules. */
+    /** The requests that were refused. */
     refused,
     addresses: () => records.map(({ content }) => content).sort(),
     close() {

@@ -1,4 +1,4 @@
-/** One homeserver of a cluster as a process of its own; the scenario looks into it and steers it. */
+/** Runs one homeserver of a cluster as its own process. The test asks it questions and gives it commands. */
 import { createServer } from '@tarvesk/server';
 
 const { cluster } = await createServer(JSON.parse(process.env.HOMESERVER_OVERRIDES ?? '{}'));

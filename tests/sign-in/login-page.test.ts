@@ -16,11 +16,11 @@ const skip = CHROMIUM ? false : 'no Chromium on this machine';
 const PHONE = { width: 320, height: 740 };
 const NAME = '<b>Магазин</b> & "Ко"';
 
-// jsqr's types describe a module of the other kind.
+// The types of `jsqr` are wrong about how the module exports its function.
 const readQr = jsqr as unknown as typeof jsqr.default;
 
 const folder = mkdtempSync(join(tmpdir(), 'login-page-'));
-/** The website: it shows where its visitor came back to, and tries to hide the login page in a frame. */
+/** A website. It shows at which address its visitor came back, and tries to hide the login page in a frame. */
 const site = createHttpServer((req, res) => {
   const framed = new URL(req.url ?? '/', 'http://site').searchParams.get('frame');
   res.setHeader('content-type', 'text/html');
@@ -106,7 +106,7 @@ test('a person types the address, picks the number and is back on the site', { s
   await page.getByText('Введите адрес в Тарвеске: имя:сервер').waitFor();
   await typeAddress(page, 'ana:id.test');
   await page.getByText('Такого пользователя нет').waitFor();
-  // Long enough for the page to have asked how it stands.
+  // By now the page has asked for the state of the login.
   await page.waitForResponse(/status/);
   await typeAddress(page, 'Anna@id.test');
   const number = page.getByRole('status');
@@ -173,7 +173,7 @@ test('a page that somebody visits does nothing with the server that he can reach
   const body = JSON.stringify({ userId: 'anna:id.test', authKey: 'b'.repeat(64) });
   const path = '/_tarvesk/client/v1/';
 
-  // Its name leads to the server by now, so that the browser takes both for one site.
+  // The attacker's domain now leads to the homeserver's address, so the browser takes both for one site.
   await page.goto(`${base.replace('127.0.0.1', 'cats.example')}/health`);
   const asOneSite = { method: 'POST', body, headers: { 'content-type': 'application/json' } };
   const status = await page.evaluate(async ([url, options]) => (await fetch(url, options)).status, [

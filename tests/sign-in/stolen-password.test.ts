@@ -1,4 +1,4 @@
-/** Who gets into an account that isn't his, and who is locked out of his own? */
+/** Somebody knows a password that isn't theirs: who gets into the account, and who is locked out? */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ClientEvent } from '@tarvesk/client/inside';
@@ -80,7 +80,7 @@ test('whoever recovers his account on a phone that is signed in and connected st
   await phone.connectRealtime((event) => void events.push(event));
   await until(() => connections() === 1);
   await phone.registerPush('https://push.test/phone');
-  // As after a second click.
+  // The recovery runs twice at once, as after a double click.
   await Promise.all([1, 2].map(() => phone.recoverBySeed(phrase, 'a new password')));
   await until(() => connections() > 1 && phone.link.isOnline);
   assert.ok(events.every(({ kind }) => kind !== 'session-revoked') && !phone.net.isAuthLost);
@@ -93,7 +93,7 @@ test('an account of the old form moves to the new one at its next sign-in, and k
   assert.equal((await (await device('laptop')).login(PASSWORD)).upgraded, true);
   const tablet = await signIn('tablet');
   assert.equal(tablet.fingerprint, phone.fingerprint);
-  // Started anew, the phone still takes the account for one of the old form.
+  // The phone has forgotten the account's new form, as after a restart.
   delete phone.account.hasAuthV2;
   await phone.enableSeedRecovery(PASSWORD);
 });

@@ -17,7 +17,7 @@ const SCOPE = 'openid profile offline_access';
 const decode = (assertion: unknown): Json =>
   JSON.parse(Buffer.from(String(assertion), 'base64url').toString());
 
-/** As a site would that trusts no provider: by the home server's own published key. */
+/** Whether the user's homeserver itself has signed the statement. A website that doesn't trust the provider can test that. */
 async function isFromHome(
   { _fsig, ...statement }: Json,
   homeBase: string,
@@ -71,7 +71,7 @@ test('an independent library signs people of two homeservers in to a public and 
     const checks = { pkceCodeVerifier, expectedState, expectedNonce };
     const tokens = await oidc.authorizationCodeGrant(config, returned, checks);
     const claims = tokens.claims();
-    // Sites keep the claims in a cookie, where no picture fits.
+    // The claims have no picture: websites keep them in a cookie, where none fits.
     assert.deepEqual([claims?.sub, claims?.name, claims?.picture], [user.userId, 'Анна', undefined]);
     await jwtVerify(tokens.id_token ?? '', jwks, { issuer, audience: String(site.client_id) });
     await assert.rejects(oidc.authorizationCodeGrant(config, returned, checks), { error: 'invalid_grant' });
@@ -80,7 +80,7 @@ test('an independent library signs people of two homeservers in to a public and 
     const statement = decode(claims?.home_assertion);
     assert.deepEqual([statement.sub, statement.client_id], [user.userId, site.client_id]);
     assert.ok(await isFromHome(statement, homeBase, provider.domain));
-    // A provider that lies about who agreed, or to what, cannot sign it.
+    // The provider can't sign a lie about who has agreed, or to which website.
     for (const lie of [{ sub: `${owner.userId}x` }, { client_id: 'tk_other' }]) {
       assert.ok(!(await isFromHome({ ...statement, ...lie }, homeBase, provider.domain)));
     }
@@ -97,7 +97,7 @@ test('an independent library signs people of two homeservers in to a public and 
     const store = openSqlite(join(provider.folder, 'store.sqlite'), { readOnly: true });
     const kept = store.prepare(`SELECT data FROM oauth WHERE kind = 'rtok'`).all();
     store.close();
-    // They stay for ever.
+    // The stored logins hold no picture either, since they are kept for ever.
     assert.ok(kept.length > 0 && kept.every(({ data }) => !String(data).includes('image/png')));
     await oidc.tokenRevocation(config, renewed.access_token);
     await assert.rejects(oidc.fetchUserInfo(config, renewed.access_token, user.userId));
