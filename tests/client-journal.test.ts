@@ -1,4 +1,4 @@
-/** Posts, comments and sections of the client library, between people of two homeservers. */
+/** People of two homeservers write posts and comments, and use sections, through the client library. */
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { type ClientEvent, TarveskClient } from '@tarvesk/client/inside';

@@ -329,7 +329,7 @@ test('the guide’s messenger works in a browser', {
     await line(anna, id).getByText('Open').click();
   }
 
-  // A device that has lost the keys of a message asks for it.
+  // A device of her contact has lost this message after a restore, and asks for it again.
   await anna.fill('.text', 'Who is there?');
   await anna.press('.text', 'Enter');
   await line(anna, 'Who is there? delivered').waitFor();

@@ -1,4 +1,4 @@
-/** Groups and channels of the client library, between people of two homeservers. */
+/** People of two homeservers use groups and channels through the client library. */
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
 import { isDeepStrictEqual } from 'node:util';

@@ -1,4 +1,4 @@
-/** A homeserver that is killed while people upload, forward and delete files. */
+/** A homeserver is killed while people upload, forward and delete files. */
 import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';

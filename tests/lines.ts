@@ -16,7 +16,10 @@ registerHooks({
     name === '#socket' ? { url: SOCKET, shortCircuit: true } : next(name, context),
 });
 
-/** `carry` resolves once something has passed the line of an app, and fails when it was lost. */
+/**
+ * Replaces `fetch` and WebSockets by simulated lines. `carry` resolves once something has passed the line of an app, and fails
+ * when it was lost.
+ */
 export function layLines(home: HomeInMemory, carry: (app: App | undefined) => Promise<void>): void {
   /** The app whose code runs now, and a function that runs an answer as that app. The app may be frozen or dead by then. */
   function asker() {

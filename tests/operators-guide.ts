@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 
 export const ROOT = fileURLToPath(new URL('../', import.meta.url));
 
-/** The n-th shell block after a heading. */
+/** The commands of one block of the guide: the n-th one after a heading. */
 export function commandsOf(heading: string, block: number): string {
   const guide = readFileSync(join(ROOT, 'docs/operators.md'), 'utf8');
   const section = guide.slice(guide.indexOf(`\n${heading}\n`));

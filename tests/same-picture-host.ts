@@ -49,7 +49,7 @@ export async function phoneLife(t: TestContext, port: number, seed: number) {
       await pause(ms / 2);
       client.pokeConnection();
       await pause(ms / 2);
-      // The app may have been closed meanwhile.
+      // The app may have been closed while this slept.
       if (device.client === client) await device.connect();
     },
     (_, ms) => line(ms, 'stalls'),

@@ -26,14 +26,14 @@ export async function homeservers(t: TestContext) {
   return { one, two };
 }
 
-/** One homeserver alone, and people on it with a phone each. */
+/** Starts one homeserver, and people on it with a phone each. */
 export async function homeserver<const Names extends readonly string[]>(t: TestContext, ...names: Names) {
   const one = await (await prepared(t, ['one.test']))(0);
   const people = await Promise.all(names.map((name) => one.device(`${name}:one.test`, 'phone')));
   return { one, people: people as { [K in keyof Names]: ClientDevice } };
 }
 
-/** Three people with a phone each, of whom one lives on the other server. */
+/** Starts two homeservers, and three people with a phone each. One of them lives on the second server. */
 export async function people(t: TestContext) {
   const { one, two } = await homeservers(t);
   const [owner, ann, bob] = await Promise.all([

@@ -10,7 +10,7 @@ import { listen } from './ports.ts';
 
 type Json = Record<string, unknown>;
 
-/** What becomes of one request on its way. */
+/** What happens to one request on its way to the service and back. */
 export type Fate =
   | 'passes'
   | 'lost'

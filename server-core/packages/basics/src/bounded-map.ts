@@ -6,7 +6,7 @@ interface Entry<V> {
   until: number;
 }
 
-/** An entry also ends when the clock was set back. Otherwise it would stay for as much longer. */
+/** Whether an entry still counts. It also ends when the clock was set back: otherwise it would stay for as much longer. */
 const isLive = ({ ttlMs, until }: Entry<unknown>, now: number): boolean =>
   until > now && until - now <= ttlMs;
 
@@ -36,9 +36,9 @@ export class BoundedMap<K, V> {
     return this.#live(key) !== undefined;
   }
 
-  /** Writing a key makes it the youngest. When the map is full, the oldest entry goes first. */
+  /** Writes an entry, which is the newest then. When the map is full, the oldest entries go. */
   set(key: K, value: V, ttlMs = this.#ttlMs): this {
-    // A key that is written again takes no more room.
+    // Only a new key needs room, so only for that the oldest entry goes.
     if (!this.#entries.delete(key)) this.#dropOldest();
     this.#entries.set(key, { value, ttlMs, until: this.#now() + ttlMs });
     return this;

@@ -5,7 +5,7 @@ import { SHORTEST_PASSWORD } from './sizes.ts';
  * others the text that comes with the code.
  */
 export const ERROR_CODES = {
-  // Told by the status alone
+  // For answers that have a status and no code
   'bad-request': 'The call was given something that makes no sense',
   unauthorized: 'The login has ended, or a secret is wrong',
   forbidden: 'The user may not do this',
@@ -16,7 +16,7 @@ export const ERROR_CODES = {
   'server-error': 'The homeserver, or one that it asked, has a fault',
   failed: 'Something else has failed',
 
-  // The line
+  // The connection
   offline: 'Nobody answers at the address: the device, or the homeserver, is offline',
   timeout: 'No answer in time',
   cancelled: 'The user has stopped it',

@@ -7,7 +7,7 @@ export const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface PeriodicJob {
   stop(): void;
-  /** Runs a pass now, or joins the one that is running. Never fails. */
+  /** Runs the job now, or joins the run that is under way. Never fails. */
   run(): Promise<void>;
 }
 

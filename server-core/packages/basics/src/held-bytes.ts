@@ -22,7 +22,7 @@ class Part<Thing> implements HeldPart<Thing> {
   weight = 0;
   readonly owner: Owner;
   readonly thing: Thing;
-  /** Undefined once the part has ended. */
+  /** The collection that the part is in; undefined once the part has ended. */
   among: HeldBytes<Thing> | undefined;
 
   constructor(among: HeldBytes<Thing>, owner: Owner, thing: Thing) {
@@ -53,7 +53,7 @@ export class HeldBytes<Thing> {
   /** Each owner's parts, the oldest first. Most owners have one, and an array of one takes a third of the memory of a set. */
   readonly #of = new Map<string, Part<Thing>[]>();
 
-  /** `drop` ends what has to give way. */
+  /** `drop` is called with each thing that has to give way. */
   constructor(room: number, drop: (thing: Thing) => void) {
     this.room = room;
     this.#drop = drop;

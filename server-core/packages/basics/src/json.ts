@@ -4,7 +4,7 @@ export type Fields = Record<string, unknown>;
 export const isFields = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Anything but an object reads as one without fields. */
+/** The value itself if it is an object, else an empty one. */
 export const fieldsOf = (value: unknown): Fields => (isFields(value) ? value : {});
 
 /**

@@ -3,7 +3,7 @@ import { Socket } from 'node:net';
 import { test } from 'node:test';
 import { createConnections, vouchFor } from '@tarvesk/basics/connections';
 
-/** A connection from anywhere, which no test could open for real. */
+/** A made-up connection from any address. No test could open a real one from there. */
 class From extends Socket {
   override readonly remoteAddress: string;
 
@@ -13,7 +13,7 @@ class From extends Socket {
   }
 }
 
-/** `known` tells who uses which of them. */
+/** Opens connections from these addresses. `known` names the users of some of them. */
 function opened(addresses: readonly string[], most: number, known: readonly string[] = []) {
   const connections = createConnections(most, most);
   const sockets = addresses.map((address) => new From(address));

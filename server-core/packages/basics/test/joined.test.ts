@@ -12,7 +12,7 @@ test('who calls during a run shares the next one, also after a failure', async (
   const first = call();
   const others = [call(), call()];
   assert.equal(runs.length, 1);
-  // The moment between both runs.
+  // This call comes in the moment between both runs.
   runs[0]?.promise.catch(() => others.push(call()));
   runs[0]?.reject(new Error('failed'));
   await assert.rejects(first);

@@ -79,7 +79,7 @@ test('a newcomer waits for one of a thousand busy ones, not for all', async (t) 
     while (done < round * 2500) await nextTurn();
     const before = done;
     await inTurn([`new${round}`], async () => {
-      // The machine was busy.
+      // The machine was busy, so the jobs get more time.
       ms += 500;
     });
     await inTurn([`new${round}`], work);

@@ -11,11 +11,11 @@ export const MAX_EPOCHS = 10_000;
 /** Characters of a message in the archive. */
 export const MAX_ARCHIVED = 256 * 1024;
 
-/** Users in one question for their state. */
+/** The most users in one question for their state. */
 export const MAX_PEER_STATES = 300;
-/** Posts in one question for the number of their comments. */
+/** The most posts in one question for the number of their comments. */
 export const MAX_THREADS = 500;
-/** Comments that move with their post. */
+/** The most comments that move with their post. */
 export const MAX_MOVED_COMMENTS = 5000;
 /**
  * The chunks that a user names as still needed when all others are given back. From a list that was cut, needed ones would be

@@ -11,7 +11,7 @@ interface QueueForm {
   readonly list: string | null;
 }
 
-/** In the order in which devices receive them. */
+/** The queues, in the order in which devices receive them. */
 export const QUEUES = {
   receipt: { frames: ['receipt'], list: 'receipts' },
   deletion: { frames: ['delete'], list: 'deletions' },

@@ -1,4 +1,4 @@
-/** Times that homeserver and client measure alike. */
+/** Periods of time that homeserver and client must know alike. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 
 /** How long after sending a message its author may edit it. */

@@ -9,7 +9,7 @@ declare const TARVESK_BOOTSTRAP_DNS_NAME: unknown;
 declare const TARVESK_DOH_RESOLVERS: unknown;
 declare const TARVESK_DRIVE_MIRRORS: unknown;
 
-/** Base address of the wallet service. */
+/** The address of the wallet service. */
 export const BANK_BASE = typeof TARVESK_BANK_BASE === 'string' ? TARVESK_BANK_BASE : '';
 
 /** The web site to which referral links lead, and its mirror for users in Russia. Scheme and host only. */

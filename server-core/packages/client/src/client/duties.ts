@@ -24,7 +24,7 @@ const DUTIES = {
 type DutyName = keyof typeof DUTIES;
 
 export interface Duties {
-  /** Resolves after one try. */
+  /** Tries the duty now. Resolves after this one try. */
   do(name: DutyName): Promise<void>;
   /** To be called when there is something new to do that can't be done at once. */
   doSoon(name: DutyName): void;

@@ -1,4 +1,4 @@
-/** Invite links. */
+/** Reads invite links to rooms. */
 import { AppError } from '@tarvesk/basics';
 import { looksLikeRoomId } from '../room-rights/index.ts';
 

@@ -72,7 +72,7 @@ export async function readBody(response: Response, options: ReadOptions): Promis
       onBytes?.(value.length);
     }
   } catch (error) {
-    // The transfer has failed already; how the connection ends changes nothing.
+    // The reading has failed already. It doesn't matter how the connection ends.
     reader.cancel().catch(() => {});
     throw error;
   }

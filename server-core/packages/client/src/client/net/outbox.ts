@@ -29,13 +29,16 @@ export interface UnsentRequest {
 }
 
 export interface Outbox {
-  /** Returns once the host has stored the requests, or has not for a while: until then they would be lost with the app's end. */
+  /**
+   * Adds requests. Resolves once the host has stored them, or has not for a while. Until they are stored, they would be lost
+   * with the app's end.
+   */
   add(...requests: UnsentRequest[]): Promise<void>;
   /** Sends the waiting requests. Resolves with how many are left. */
   send(): Promise<number>;
   /** To be called after an answered request: those that wait may go through as well. */
   noteAnswer(): void;
-  /** Whether something of this message still waits. */
+  /** Whether a request about this message still waits. */
   holds(msgId: string): boolean;
   /** Removes the waiting requests about a message. `isMeant` chooses among them by their bodies. */
   forget(msgId: string, isMeant?: (body: Fields) => boolean): void;
@@ -48,8 +51,8 @@ export const subjectOf = ({ path, body, about }: UnsentRequest): unknown =>
   path === SEND_PATH ? (about ?? fieldsOf(body).msgId) : undefined;
 
 /**
- * Whether the request only tells own devices what others did. Others can cause thousands of those, so they go first when too many
- * wait.
+ * Whether the request only tells the user's own devices what others did. Others can cause thousands of those, so they are
+ * dropped first when too many wait.
  */
 const isNote = ({ body, about, setting }: UnsentRequest): boolean =>
   fieldsOf(body).kind === 'selfsync' && !about && !setting;
@@ -62,10 +65,10 @@ function lineOf(request: UnsentRequest): string {
 
 export function outbox(c: Client): Pick<Net, 'outbox'> {
   let triedAt = Number.NEGATIVE_INFINITY;
-  /** The homeserver itself asked for a pause. */
+  /** The homeserver has asked for a pause. */
   let isSlowedDown = false;
 
-  /** False when the request has to be tried again. */
+  /** Sends one request. False when it has to be sent again later. */
   async function post(request: UnsentRequest): Promise<boolean> {
     try {
       const { path, body } = request;
@@ -128,7 +131,7 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
         // The backlog that is being read may hold a newer change of this setting.
         if (request.setting && c.delivery.isCaughtUp === false) continue;
         const line = lineOf(request);
-        // A request may have been dropped while those before it went out.
+        // While the requests before it were sent, this one may have been dropped.
         if (failed.has(line) || !c.unsent.includes(request)) continue;
         if (!(await post(request))) failed.add(line);
       }

@@ -1,4 +1,4 @@
-/** Hands one envelope to the own homeserver. */
+/** Sends envelopes to the own homeserver, which delivers them. */
 import type { Fields } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import { SEND_PATH } from './paths.ts';

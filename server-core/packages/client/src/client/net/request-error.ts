@@ -5,7 +5,7 @@ import type { Fields } from '@tarvesk/wire';
 export class RequestError extends Error {
   override readonly name = 'RequestError';
   readonly code: ErrorCode;
-  /** Absent when nothing was answered: the device is offline or the time ran out. */
+  /** The HTTP status. Absent when no answer came: the device is offline, or the time ran out. */
   status?: number;
   /** How long was waited, in ms, if the time ran out. */
   timeout?: number;

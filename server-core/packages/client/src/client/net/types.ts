@@ -1,4 +1,4 @@
-/** Requests to the own homeserver. */
+/** The members that send requests to the own homeserver. */
 
 import type { Fields } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
@@ -45,7 +45,10 @@ export interface Net {
   headers(): Record<string, string>;
   countedFetch(cat?: TrafficCat): CountingFetch;
   answerTo<Answer>(question: Question<Answer>): Promise<Answer>;
-  /** Runs the job when the homeserver of this user or room has its turn. The job itself asks for no other turn. */
+  /**
+   * Runs the job when it is the turn of this user's or room's homeserver. The job must not ask for another turn, or both would
+   * wait for ever.
+   */
   askHomeOf<Answer>(name: string, job: () => Promise<Answer>): Promise<Answer>;
   timeoutMs(bytes?: number): number;
   /** To be called after a silence: requests then wait longer for their answers. */

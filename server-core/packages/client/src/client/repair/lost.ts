@@ -23,7 +23,7 @@ const ROUND_MS = 10_000;
 /** After so many messages of a peer that still don't open, the others wait for the next time. */
 const MAX_MISSES = 10;
 
-/** When a message was asked for last, and how often. */
+/** When a lost message was last asked for, and how often. */
 export interface Asked {
   readonly at: number;
   readonly times: number;

@@ -150,7 +150,7 @@ export function adoptSessionsFrom(c: Client, state: ClientState | null | undefin
     adopt(c, state);
     return true;
   } catch {
-    // A damaged old state must not spoil the new login; what was adopted before stays useful.
+    // A damaged old state must not spoil the new login. What was taken over before the damage stays.
     return false;
   }
 }

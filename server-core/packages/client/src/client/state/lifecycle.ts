@@ -1,4 +1,4 @@
-/** Making the first identity, saving, adopting, and the diagnostics line. */
+/** Makes the first identity of a client object, saves and takes over states, and passes lines on to the host's diagnostics. */
 import { createIdentity, publishPreKeys } from '@tarvesk/crypto';
 import { attempt } from '../../util/attempt.ts';
 import { PREKEYS } from '../devices/publish.ts';

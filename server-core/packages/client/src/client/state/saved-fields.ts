@@ -88,7 +88,7 @@ export const savedFields = {
   userId: field<string>({ first: ({ userId }) => userIdOf(userId) }),
   /** The homeserver's address, as the host has named it last. */
   baseUrl: field<string>({
-    // A damaged state may lack it.
+    // A damaged state may lack the address.
     first: ({ baseUrl }) => withoutSlash(baseUrl ?? ''),
     load: (saved, first) => withoutSlash(saved || first),
   }),
@@ -221,9 +221,9 @@ export const savedFields = {
   editedAt: mapField<number>(),
   /** Requests that failed and are repeated. */
   unsent: listField<UnsentRequest>(({ secret }) => !secret),
-  /** Messages on which the host's callback failed. */
+  /** Events of messages that the host's callback failed on. The host gets them again. */
   unhandled: listField<ClientEvent>(),
-  /** Messages to members of groups who could not be reached. */
+  /** Messages to groups that some members have yet to get: their homeservers were down. */
   owed: listField<OwedMessage>(),
 
   /** By peer, the mark of a direct chat that was erased. */
@@ -269,7 +269,7 @@ export type SavedMembers = {
   [K in keyof Rows as K extends keyof MemberNames ? MemberNames[K] : K]: ValueOf<Rows[K]>;
 };
 
-/** The same fields in the saved state. */
+/** The saved fields as they stand in the saved state. */
 export type SavedFieldsState = {
   [K in keyof Rows as undefined extends SavedOf<Rows[K]> ? never : K]: SavedOf<Rows[K]>;
 } & { [K in keyof Rows as undefined extends SavedOf<Rows[K]> ? K : never]?: SavedOf<Rows[K]> };

@@ -1,4 +1,7 @@
-/** Seen envelopes in two tiers: known in memory once decoded, durable only after the host has stored the text. */
+/**
+ * Remembers which envelopes were seen, so that none is shown twice. Once decoded, an envelope is known in memory. The saved
+ * state has it only after the host has stored its text: after a crash before that, the text is read again.
+ */
 import type { Client } from '../types/client.ts';
 import type { SeenEnvelopes, SeenFields } from './types.ts';
 
@@ -22,7 +25,7 @@ function oldKeys({ msgId, from, fromDevice, toDevice }: SeenFields): string[] {
 export function seenEnvelopes(c: Client): SeenEnvelopes {
   const unstored = new Set<string>();
   const has = (key: string): boolean => unstored.has(key) || c.seen.has(key);
-  /** Whether keys of an earlier version are left. They are the oldest, and so the first. */
+  /** Whether entries of an earlier version are left. They are the oldest, so they stand first. */
   const hasOldKeys = (): boolean => c.seen.values().next().value?.includes(MARK) === false;
 
   return {

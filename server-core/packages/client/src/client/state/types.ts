@@ -1,4 +1,4 @@
-/** The saved state and the two tiers of seen envelopes. */
+/** The members for the saved state and for envelopes that were seen. */
 import type { Client } from '../types/client.ts';
 import type { Envelope } from '../types/envelope.ts';
 import type { ClientState } from '../types/state.ts';

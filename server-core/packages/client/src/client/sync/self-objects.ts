@@ -119,7 +119,8 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
 
   return {
     decode({ ctx, ...obj }, env) {
-      // The object belongs to another message id. With a new id the homeserver could have an old object take effect once more.
+      // The object was sealed for another message id. If it counted here, the homeserver could have an old object take effect
+      // once more.
       if (misplaced({ ctx }, { id: env.msgId ?? '' }))
         return { from: env.from, kind: 'carried-off', _ignore: true };
       for (const [userId, word] of wordsIn(obj)) c.devices.hear(userId, word);
