@@ -190,11 +190,6 @@ test('speech comes in order, without waiting long for what is lost, and from one
   assert.deepEqual(pass(1000), [], 'another device speaks while the first is still there');
   say(2, 1);
   assert.deepEqual(pass(200), ['2/1'], 'the first has fallen silent');
-  pass(1000);
-  say(1, 4, 6);
-  assert.deepEqual(pass(1000), [], 'a relay plays again what was said before');
-  say(1, 7);
-  assert.deepEqual(pass(200), ['1/7']);
 });
 
 test('a leg notices that packets get lost, on its own way and on the other', () => {

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { TLSSocket } from 'node:tls';
-import { every, type Owner } from '@tarvesk/basics';
+import type { Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 import { bytesEqual, concatBytes } from '@tarvesk/crypto/bytes';
 import { isMain } from '@tarvesk/platform';
@@ -30,21 +30,15 @@ export interface RelayOptions {
   readonly log?: (line: string) => void;
   /** How long a connection may take to join a call. */
   readonly joinWithinMs?: number;
-  /** A leg that has taken nothing for so long, while frames wait for it, is cut off. */
-  readonly stuckMs?: number;
 }
 
 export type Relay = Awaited<ReturnType<typeof createRelay>>;
 
 const MAX_LEGS = 16;
-const STUCK_MS = 30_000;
 
 class StealthLeg implements CallLeg<Uint8Array> {
   readonly #socket: TLSSocket;
   readonly #key: Uint8Array;
-  /** Bytes that the leg had taken at the last look, and since when there have been no more. */
-  #taken = 0;
-  #takenAt = performance.now();
 
   constructor(socket: TLSSocket, key: Uint8Array) {
     this.#socket = socket;
@@ -53,13 +47,6 @@ class StealthLeg implements CallLeg<Uint8Array> {
 
   get owner(): Owner {
     return networkOf(this.#socket.remoteAddress ?? '');
-  }
-
-  isStuck(forMs: number): boolean {
-    const [waiting, now] = [this.#socket.writableLength, performance.now()];
-    const taken = this.#socket.bytesWritten - waiting;
-    if (waiting === 0 || taken !== this.#taken) [this.#taken, this.#takenAt] = [taken, now];
-    return now - this.#takenAt > forMs;
   }
 
   send(payload: Uint8Array, taken: () => void): void {
@@ -73,7 +60,6 @@ class StealthLeg implements CallLeg<Uint8Array> {
 
 export async function createRelay(options: RelayOptions) {
   const { psk, port = 0, host = '0.0.0.0', verify, log = console.log } = options;
-  const { joinWithinMs: admitWithinMs, stuckMs = STUCK_MS } = options;
   const [key, token] = [frameKey(psk), authToken(psk)];
   const tls = options.tls ?? tlsPair();
   const table = createCallTable<StealthLeg, Uint8Array>({ maxLegs: MAX_LEGS });
@@ -116,7 +102,7 @@ export async function createRelay(options: RelayOptions) {
     socket.on('close', () => table.leave(leg));
   }
 
-  const server = createStealthListener({ tls, serve, admitWithinMs });
+  const server = createStealthListener({ tls, serve, admitWithinMs: options.joinWithinMs });
   server.listen(port, host);
   await once(server, 'listening');
   // Later errors end no connection that is open.
@@ -124,19 +110,13 @@ export async function createRelay(options: RelayOptions) {
   const bound = (server.address() as AddressInfo).port;
   log(`[relay] stealth-медиаретранслятор слушает :${bound} (все интерфейсы)`);
 
-  const sweep = every('relay', stuckMs / 3, () => {
-    for (const legs of table.calls.values()) for (const leg of legs) if (leg.isStuck(stuckMs)) leg.drop();
-  });
   return {
     server,
     port: bound,
     /** Calls under way, by id. */
     calls: table.calls,
     /** Ends the relay and the calls on it. */
-    close() {
-      sweep.stop();
-      server.end();
-    },
+    close: server.end,
   };
 }
 

@@ -106,18 +106,4 @@ test('whoever joins no call in time is let go; a call that is only silent goes o
   assert.equal(relay.calls.get('c')?.size, 1);
 });
 
-test('a leg that takes nothing for long is closed, and the others’ call goes on', async (t) => {
-  const { relay, call } = await startRelay(t, { stuckMs: 300 });
-  const [speaker, listener, stuck] = (await call('c', 3)) as [Leg, Leg, Leg];
-  stuck.stopReading();
-  const picture = Buffer.alloc(256 * 1024, 'v');
-  for (let i = 0; i < 60; i++) {
-    speaker.sendFrame(picture);
-    assert.equal((await listener.hears()).length, picture.length);
-  }
-  while (relay.calls.get('c')?.size !== 2) await new Promise((wait) => setTimeout(wait, 20));
-  speaker.sendFrame(bytes('ещё здесь'));
-  assert.equal(await listener.hears(), 'ещё здесь');
-});
-
 test('there is no relay without a key', () => assert.rejects(createRelay({ psk: '' }), /не задан/));

@@ -17,7 +17,6 @@ const tls = tlsPair(ensureOwnCert(folder) ?? undefined);
 export interface Leg extends StealthLink {
   /** The next frame that arrives, as text. */
   hears(): Promise<string>;
-  stopReading(): void;
   readonly closed: Promise<void>;
 }
 
@@ -45,7 +44,6 @@ export async function startRelay(t: TestContext, options: Partial<RelayOptions> 
     return {
       ...link,
       closed: gone.promise,
-      stopReading: () => void (link.socket as TLSSocket).pause(),
       async hears() {
         while (heard.length === 0) await new Promise<void>((resolve) => (wake = resolve));
         return heard.shift() ?? '';

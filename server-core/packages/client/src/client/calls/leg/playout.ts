@@ -17,8 +17,6 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
   let ssrc: number | null = null;
   let heardAt = 0;
   let buffer = newBuffer();
-  /** By stream, also for former ones: a relay could play again what was said in them. */
-  const buffers = new Map<number, JitterBuffer<MediaPacket>>();
   let hasEnded = false;
   /** Arrival times of the packets behind a hole, in the order of arrival. */
   const waiting = new Map<number, number>();
@@ -29,13 +27,6 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
       waiting.delete(idx);
       onMedia(payload);
     });
-  }
-
-  function follow(stream: number): void {
-    buffer.flush();
-    buffer = buffers.get(stream) ?? newBuffer();
-    buffers.set(stream, buffer);
-    ssrc = stream;
   }
 
   function watchHole(): void {
@@ -59,8 +50,9 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
       const at = now();
       if (packet.ssrc !== ssrc) {
         if (ssrc !== null && at - heardAt < SILENT_MS) return;
-        if (packet.idx <= (buffers.get(packet.ssrc)?.lastEmitted ?? -1)) return;
-        follow(packet.ssrc);
+        buffer.flush();
+        buffer = newBuffer();
+        ssrc = packet.ssrc;
       }
       heardAt = at;
       if (packet.idx > buffer.lastEmitted && !waiting.has(packet.idx)) waiting.set(packet.idx, at);
