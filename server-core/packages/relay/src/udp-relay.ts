@@ -1,6 +1,5 @@
 /** Passes the datagrams of a call from one leg to the other when they can't reach each other directly. */
-import { every, HeldBytes, type HeldPart } from '@tarvesk/basics';
-import { networkOf } from '@tarvesk/basics/address-block';
+import { every } from '@tarvesk/basics';
 import { isMain } from '@tarvesk/platform';
 import { isQuicLike, UDP_RELAY_PORT } from '@tarvesk/transport';
 import { openUdpSocket, sameAddress, type UdpAddress } from '@tarvesk/transport/server';
@@ -9,8 +8,8 @@ import { runUdpService, type UdpServiceOptions } from './programs.ts';
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;
-/** The most calls, and also the most connections with one leg: strangers who open the latter displace no calls. */
-const MAX_PAIRS = 25_000;
+/** When there are more, the oldest is forgotten. Its call goes on with its next datagrams, as a new one. */
+const MAX_PAIRS = 50_000;
 /** Clients send every second. A silent one has changed networks, and a new address takes its place. */
 const SILENT_MS = 5000;
 
@@ -19,19 +18,14 @@ interface Leg extends UdpAddress {
 }
 
 export interface Pair {
-  /** The connection's place. It counts for the network that opened it. */
-  place: HeldPart;
   a: Leg;
   b: Leg | null;
-  /** Whether both legs have sent something. */
-  isCall: boolean;
   /** The last datagram of the connection, also one that was dropped. */
   at: number;
 }
 
 interface UdpRelayOptions extends UdpServiceOptions {
   readonly now?: () => number;
-  readonly maxPairs?: number;
 }
 
 export async function createUdpRelay({
@@ -39,23 +33,8 @@ export async function createUdpRelay({
   host = '0.0.0.0',
   log = console.log,
   now = () => performance.now(),
-  maxPairs = MAX_PAIRS,
 }: UdpRelayOptions = {}) {
   const pairs = new Map<string, Pair>();
-  const halfOpen = new HeldBytes(maxPairs, forget);
-  const calls = new HeldBytes(maxPairs, forget);
-
-  function forget(id: string): void {
-    pairs.get(id)?.place.end();
-    pairs.delete(id);
-  }
-
-  /** When all places are taken, the network that has most of them loses its oldest. */
-  function placeAmong(places: HeldBytes<string>, id: string, { address }: UdpAddress): HeldPart {
-    const place = places.hold(networkOf(address), id);
-    place.set(1);
-    return place;
-  }
 
   /** Which leg the sender is. Null when two others hold the connection. */
   function placeOf(from: UdpAddress, { a, b }: Pair): 'a' | 'b' | null {
@@ -73,8 +52,8 @@ export async function createUdpRelay({
       const id = datagram.toString('latin1', 1, 9);
       const pair = pairs.get(id);
       if (!pair) {
-        const place = placeAmong(halfOpen, id, from);
-        pairs.set(id, { place, a: { ...from, heardAt: now() }, b: null, isCall: false, at: now() });
+        if (pairs.size >= MAX_PAIRS) for (const oldest of pairs.keys().take(1)) pairs.delete(oldest);
+        pairs.set(id, { a: { ...from, heardAt: now() }, b: null, at: now() });
         return;
       }
       pair.at = now();
@@ -82,18 +61,12 @@ export async function createUdpRelay({
       if (!place) return;
       pair[place] = { address: from.address, port: from.port, heardAt: pair.at };
       const other = place === 'a' ? pair.b : pair.a;
-      if (!other) return;
-      if (!pair.isCall) {
-        pair.isCall = true;
-        pair.place.end();
-        pair.place = placeAmong(calls, id, pair.a);
-      }
-      socket.send(datagram, other);
+      if (other) socket.send(datagram, other);
     },
     { port, host },
   );
   const sweep = every('udp-relay', SWEEP_MS, () => {
-    for (const [id, { at }] of pairs) if (now() - at > PAIR_TTL_MS) forget(id);
+    for (const [id, { at }] of pairs) if (now() - at > PAIR_TTL_MS) pairs.delete(id);
   });
   log(`[udp-relay] UDP-ретранслятор медиа слушает :${socket.port}`);
   return {
