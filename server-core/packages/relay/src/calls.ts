@@ -1,6 +1,5 @@
 /** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
-import { asText, createTurns, fieldsOf, type HeldPart, type Owner, parseJson } from '@tarvesk/basics';
+import { asText, fieldsOf, type HeldPart, type Owner, parseJson } from '@tarvesk/basics';
 import { holdMemory } from '@tarvesk/basics/memory';
 
 export interface CallLeg<Frame> {
@@ -20,13 +19,6 @@ const SKIP_BYTES = 4 * 1024 * 1024;
 const SILENT_MS = 5000;
 /** A leg that sends more frames is cut off. Voice and picture together need some 110 a second. */
 const FRAMES_A_SECOND = 4000;
-/** Frames that are passed on in one turn of the event loop, some milliseconds. A hundred calls stay below it. */
-const WRITES_AT_ONCE = 4096;
-/** On a busy relay networks take turns: otherwise one with thousands of calls would silence all others. */
-const LINE = { places: 512, isLong: true };
-const FRAMES_A_TURN = 4;
-/** Frames of one leg that wait for its turn. With more the oldest are dropped, since they would be heard too late. */
-const MAX_WAITING = 200;
 
 /** Reads a leg's first frame, which names its call. Null for any other. The relay's owner judges the ticket. */
 export function readJoinFrame(bytes: Uint8Array) {
@@ -37,14 +29,12 @@ export function readJoinFrame(bytes: Uint8Array) {
 }
 
 /** A leg's place in its call. */
-interface Seat<Frame> {
+interface Seat {
   readonly callId: string;
   readonly unsent: HeldPart;
   heardAt: number;
   /** Frames that the leg has sent in this second. */
   heard: number;
-  /** Frames that wait for the leg's turn. */
-  readonly waiting: Frame[];
 }
 
 interface CallTableOptions {
@@ -57,9 +47,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
   now = () => performance.now(),
 }: CallTableOptions) {
   const calls = new Map<string, Set<Leg>>();
-  const joined = new Map<Leg, Seat<Frame>>();
-  const inTurn = createTurns(LINE);
-  let leftAtOnce = WRITES_AT_ONCE;
+  const joined = new Map<Leg, Seat>();
 
   function leave(leg: Leg): void {
     const seat = joined.get(leg);
@@ -81,28 +69,11 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
     return true;
   }
 
-  function beginTurn(): void {
-    leftAtOnce = WRITES_AT_ONCE;
-  }
-
-  function pass(from: Leg, seat: Seat<Frame>, frame: Frame): void {
-    for (const leg of calls.get(seat.callId) ?? []) if (leg !== from) hand(leg, frame);
-  }
-
   function hand(leg: Leg, frame: Frame): void {
     const seat = joined.get(leg);
     if (!seat) return;
     const { unsent } = seat;
     if (unsent.weight <= SKIP_BYTES) leg.send(frame, unsent.frame(frame.length));
-  }
-
-  function passInTurn(from: Leg, seat: Seat<Frame>): void {
-    void inTurn(from.owner, async () => {
-      if (joined.get(from) !== seat) return;
-      for (const frame of seat.waiting.splice(0, FRAMES_A_TURN)) pass(from, seat, frame);
-      if (seat.waiting.length > 0) passInTurn(from, seat);
-      await nextTurn();
-    });
   }
 
   return {
@@ -113,12 +84,11 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
     join(callId: string, leg: Leg): boolean {
       const legs = calls.get(callId);
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;
-      const seat: Seat<Frame> = {
+      const seat: Seat = {
         callId,
         unsent: holdMemory('strangers', leg.owner, () => leg.drop()),
         heardAt: now(),
         heard: 0,
-        waiting: [],
       };
       joined.set(leg, seat);
       const others = calls.get(callId);
@@ -138,14 +108,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
         from.drop();
         return;
       }
-      if (leftAtOnce === WRITES_AT_ONCE) setImmediate(beginTurn);
-      if (leftAtOnce > 0 && seat.waiting.length === 0) {
-        leftAtOnce -= calls.get(seat.callId)?.size ?? 1;
-        pass(from, seat, frame);
-        return;
-      }
-      if (seat.waiting.push(frame) === 1) passInTurn(from, seat);
-      else if (seat.waiting.length > MAX_WAITING) seat.waiting.shift();
+      for (const leg of calls.get(seat.callId) ?? []) if (leg !== from) hand(leg, frame);
     },
   };
 }
