@@ -5,8 +5,8 @@ import type { AttachmentRecord } from '../types/inner.ts';
 import { sizeOf } from './record.ts';
 import type { MediaGroup } from './types.ts';
 
-/** Waits about five minutes for a copy: the file may have to come from another homeserver first. */
-const MAX_MOVED = 300_000;
+/** Bytes that take five minutes on a slow line. The homeserver may have to bring the file from another one first. */
+const MAX_MOVED = 2_400_000;
 
 export const isMissing = (error: unknown): boolean => /медиа не найдено/i.test(String(error));
 
