@@ -134,7 +134,7 @@ test('a file for a group carries the homeserver that holds it, and the section t
     client.sendToRoom(ROOM, 'text'),
     client.sendAttachment(ROOM, new Uint8Array(1), { reply: { id: 'quoted' } }),
   ];
-  // The file is still on its way.
+  // The user leaves the section while the file is still going up.
   client.setSendSection(ROOM, null);
   await Promise.all(sending);
   assert.deepEqual([bodies[0]?.roomId, bodies[0]?.dd], [ROOM, 7]);

@@ -115,7 +115,7 @@ test('a homeserver that lost the way to the Favourites learns it from its mirror
   assert.deepEqual(await savedIds(found), ['a']);
   assert.deepEqual(home.pointers.get('fav'), pointer);
 
-  // While it only fails to answer, it may know of a newer one.
+  // A homeserver that only fails to answer may know of a newer backup.
   home.pointers.set('fav', 'newer');
   home.fault = (what) => (what === 'GET manifest fav' ? 500 : undefined);
   assert.deepEqual(await savedIds(found), ['a']);
@@ -210,7 +210,7 @@ test('an upload that breaks off leaves the last backup whole', async (t) => {
   home.fault = () => undefined;
   assert.deepEqual(await device().driveRestoreHistory(), ['first']);
 
-  // A short break is none.
+  // A short break doesn't end the upload.
   puts = 0;
   home.fault = (what) => (what === 'PUT put' && ++puts === 2 ? 503 : undefined);
   await phone.driveBackupHistory(long);

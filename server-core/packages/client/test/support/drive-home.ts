@@ -10,7 +10,7 @@ import { listen } from '../../../../../tests/ports.ts';
 export async function driveHome(t: TestContext) {
   const chunks = new Map<string, Buffer>();
   const pointers = new Map<string, unknown>();
-  /** Each request as its method, its route and what tells it from others. */
+  /** Each request: its method, its route, and the id or slot in it. */
   const log: string[] = [];
   const home = {
     url: '',
@@ -33,7 +33,7 @@ export async function driveHome(t: TestContext) {
 
   const slotOf = (slot: unknown): string => String(slot ?? 'history');
   const routes: Record<string, (body: Fields, query: URLSearchParams) => object> = {
-    // Behind a proxy it does not know its own address.
+    // A homeserver behind a proxy doesn't know its own address.
     'GET config': () => ({ driveNodes: ['http://127.0.0.1:1'] }),
     'GET manifest': (_, query) => ({ pointer: pointers.get(slotOf(query.get('slot'))) ?? null }),
     'POST manifest'({ slot, pointer }) {

@@ -5,7 +5,7 @@ import { TarveskClient } from '@tarvesk/client/inside';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { listen } from '../../../../../tests/ports.ts';
 
-/** What happens to a request instead of its answer. */
+/** Faults that a request can meet in place of an answer. */
 type Fault = number | 'stalls' | 'breaks off' | 'breaks midway';
 
 export async function mediaServer(t: TestContext) {
@@ -17,9 +17,9 @@ export async function mediaServer(t: TestContext) {
     blobs,
     /** Uploads that were neither finished nor aborted. */
     uploads,
-    /** Each request as its route and what tells it from others. */
+    /** Each request: its route, and the offset, range or id in it. */
     log,
-    /** The JSON bodies, in the same order. */
+    /** The JSON bodies of the requests, in the order of their arrival. */
     bodies,
     takesOffsets: true,
     fault: (_request: string): Fault | undefined => undefined,

@@ -1,4 +1,4 @@
-/** Ids of chunks as the nodes name them; lists from hosts and documents may hold anything. */
+/** Reads the ids of chunks out of lists from hosts and documents, which may hold anything. */
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 

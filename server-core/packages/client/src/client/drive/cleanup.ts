@@ -8,7 +8,7 @@ import { askPointer } from './pointers.ts';
 import type { DriveMembers } from './types.ts';
 
 export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'driveCleanup'> => ({
-  /** Whatever is missing here is erased everywhere, so every doubt is an error. */
+  /** Lists all chunks that must stay. What the list lacks is erased everywhere, so every doubt is an error. */
   async driveKeepSet({ msgs, pointer }) {
     try {
       const history = await askPointer(c);
@@ -25,7 +25,7 @@ export const driveCleanup = (c: Client): Pick<DriveMembers, 'driveKeepSet' | 'dr
 
   async driveCleanup(local, { dryRun = false } = {}) {
     const before = await c.driveQuota();
-    // A full drive takes no changes, and would never get room again.
+    // The joined Favourites aren't stored: a full drive would refuse them, and with them the clean-up that makes room.
     const synced = await c.favSync(local, { dryRun: true });
     await c.flushDriveForget();
     const { keep, error } = await c.driveKeepSet(synced);

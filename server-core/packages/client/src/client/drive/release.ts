@@ -8,7 +8,7 @@ import type { DriveMembers } from './types.ts';
 
 const MAX_QUEUED = 20_000;
 
-/** Undefined when a node has heard the request. */
+/** Why a release has to be repeated: no node has heard it. Undefined when one has. */
 function unheard(reply: Fields): string | undefined {
   if (reply.error) return textOr(reply.error, 'нет ответа узлов');
   return numberOr(reply.nodes, 0) > 0 ? undefined : 'нет ответа узлов';
@@ -45,7 +45,7 @@ export function chunkRelease(c: Client) {
       const reply = await c.driveForget(released);
       const error = unheard(reply);
       if (error) return { pending: c.forgetQ.length, error };
-      // More may have come meanwhile.
+      // Other chunks may have joined the queue during the request.
       const done = new Set(released);
       c.forgetQ = c.forgetQ.filter((id) => !done.has(id));
       saveSoon();

@@ -6,7 +6,7 @@ const FLOOR = 24 * KIB;
 const STEP = 16 * KIB;
 const LONGEST_PAUSE_MS = 4000;
 
-/** A host's function that fails or tells nothing counts as 0. */
+/** Asks the host for a round-trip time. 0 stands for no answer. */
 function ask(source: unknown): number {
   try {
     const value = typeof source === 'function' ? Number(source()) : 0;
@@ -29,7 +29,7 @@ export class CallPace {
     this.rate = start;
   }
 
-  /** How long to wait after a piece. */
+  /** How long an upload waits after a piece, so that the call keeps its share of the line. */
   pauseMs(bytes: number, tookMs: number): number {
     const rtt = ask(this.shape.rtt);
     const base = ask(this.shape.base);

@@ -28,13 +28,13 @@ import { sizeOf } from './record.ts';
 import type { MediaMembers, TransferOptions } from './types.ts';
 
 const STREAMED_MAX = 4 * 1024 * 1024;
-/** How long homeservers wait for the one where a file lies. */
+/** A homeserver waits so long itself when it has to fetch the file from another one. */
 const ORIGIN_MS = 120_000;
 
-/** A train leaves most tunnels within this time. */
+/** A transfer goes on if the network is back within this time. A train leaves most tunnels sooner. */
 export const AWAY_MS = 5 * 60_000;
 
-/** True when nobody answered, or only a proxy whose homeserver is being restarted. */
+/** Whether no homeserver answered: there was no network, or only a proxy whose homeserver is being restarted. */
 export const isAway = (error: unknown): boolean => [undefined, 502, 504].includes(statusOf(error));
 
 const WRONG_LENGTH = 'range: не тот размер';
@@ -43,14 +43,14 @@ function stopIfCancelled({ isCancelled }: TransferOptions): void {
   if (isCancelled?.()) throw cancelledError('Скачивание отменено');
 }
 
-/** The most ciphertext that a record's size allows: its sender may have stored any number of bytes. */
+/** The most bytes that are read for an attachment. The size in its message decides, as the sender may have stored any number. */
 function cipherLimit(att: AttachmentRecord): number {
   const size = sizeOf(att);
   if (size === null) return Number.POSITIVE_INFINITY;
   return att.enc === 2 ? v2CipherSize(size) : size + BLOB_TAG;
 }
 
-/** Told the length of each piece. */
+/** Takes the length of each piece that arrives, and tells the host the percents. */
 function progressOf(total: number, { onProgress }: TransferOptions): (length: number) => void {
   let received = 0;
   return (length) => {
@@ -66,7 +66,7 @@ export function downloads(c: Client) {
   interface RawOptions {
     readonly range?: readonly [first: number, last: number];
     readonly cat?: TrafficCat | null;
-    /** Bytes that the homeserver may have to fetch from elsewhere before it answers. */
+    /** The size of a file that the homeserver may have to fetch from elsewhere before it answers. */
     readonly behind?: number;
   }
 
@@ -77,7 +77,7 @@ export function downloads(c: Client) {
     return fetchWithin(fx, c.mediaRawUrl(att), { headers }, stallMs);
   }
 
-  /** The host's own decryption is faster; when it fails the built-in one follows. */
+  /** Opens a file by the host's own decryption, which is faster. Null when the host has none, or when it fails. */
   async function openNatively(
     att: AttachmentRecord,
     key: Uint8Array,
@@ -105,8 +105,9 @@ export function downloads(c: Client) {
   }
 
   /**
-   * Fetches a blob in ranges over several connections, each kept as soon as it is there. `first` is an answer that brings the
-   * only part. Where a connection broke the next one goes on, also after a tunnel.
+   * Fetches a file in parts over several connections, and gives each part to `keep` on arrival. When a connection breaks,
+   * also for the length of a tunnel, a new one goes on where it ended. `first` is an answer that already brings the only
+   * part.
    */
   async function fetchParts(
     att: AttachmentRecord,
@@ -149,7 +150,7 @@ export function downloads(c: Client) {
     });
   }
 
-  /** The whole ciphertext first, for a decryption that needs it at once. */
+  /** Fetches the whole ciphertext before it opens any of it. The host's own decryption and files without segments need that. */
   async function fetchThenOpen(
     att: AttachmentRecord,
     total: number,
@@ -162,7 +163,7 @@ export function downloads(c: Client) {
     return open(att, ciphertext);
   }
 
-  /** Each part is opened on arrival: memory holds the file and the few parts on their way. */
+  /** Opens each part on arrival, so that memory holds the file and only a few parts of its ciphertext. */
   async function fetchOpening(
     att: AttachmentRecord,
     total: number,
@@ -204,20 +205,20 @@ export function downloads(c: Client) {
 
   async function fetchFromHome(att: AttachmentRecord, options: TransferOptions): Promise<Uint8Array> {
     const ask = () => getRaw(att, { behind: sizeOf(att) ?? 0 });
-    // A connection that was kept may have been closed meanwhile.
+    // The first try may have gone over an old connection that the homeserver had closed.
     const response = await ask().catch((error) =>
       codeOf(error) === 'timeout' ? Promise.reject(error) : ask(),
     );
     if (response.status === 404) {
       response.body?.cancel().catch(() => {});
-      // Older homeservers have another road only, on which a file is twice its size.
+      // Older homeservers give files by another route only, as text of twice the size.
       const { ciphertext } = await c._get(readingPath('get', att), trafficCatOfAtt(att));
       return open(att, hexToBytes(textOr(ciphertext, '')));
     }
     if (!response.ok)
       throw refusal('media/raw', response.status, await readJson(response, c.net.timeoutMs()));
     const total = Number(response.headers.get('content-length'));
-    // Without streams the whole file is here already.
+    // On platforms without streams the whole file has arrived by now.
     if (!response.body || !total || response.headers.get('accept-ranges') !== 'bytes')
       return open(att, await readWhole(att, response, options));
     if (total > STREAMED_MAX) response.body?.cancel().catch(() => {});
@@ -227,7 +228,7 @@ export function downloads(c: Client) {
       : fetchThenOpen(att, total, options, response);
   }
 
-  /** Only the user's own entries have one. */
+  /** Reads the copy that the drive has of a file. Null without one: only saved messages of the user have it. */
   async function readDriveCopy({ drive }: AttachmentRecord): Promise<Uint8Array | null> {
     if (listOf(fieldsOf(drive).chunks).length === 0) return null;
     return c.driveFetchFile(drive as DriveFileManifest).catch(() => null);
@@ -257,7 +258,7 @@ export function downloads(c: Client) {
         throw refusal('range', response.status, await readJson(response, c.net.timeoutMs()));
       }
       const sealed = await readBody(response, { stallMs: c.net.timeoutMs(), limit: ctEnd - ctStart });
-      // Whole segments open also without those that should follow.
+      // Each segment is sealed by itself, so an answer that was cut short would open as well.
       if (sealed.length !== ctEnd - ctStart) throw new AppError(WRONG_LENGTH, { code: 'damaged' });
       const bytes = decryptSegments(hexToBytes(att.key), hexToBytes(att.nonce), sealed, i0, segCount(size));
       return clip(bytes, Math.max(0, start) - ptStart, Math.min(size, end) - ptStart);

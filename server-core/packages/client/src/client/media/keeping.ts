@@ -1,4 +1,4 @@
-/** Where a file lies, whether it is still there, and how it outlives the chat it came from. */
+/** Tells whether a file is still there, and keeps it when the chat that it came from is erased. */
 import { CLIENT, fieldsOf, listOf, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { AttachmentRecord } from '../types/inner.ts';
@@ -8,7 +8,7 @@ import type { MediaMembers } from './types.ts';
 
 const MEDIA = `${CLIENT}media`;
 
-/** The path of a reading route; only a received record knows another homeserver. */
+/** The path for reading a file. Received attachments name in `_origin` the homeserver where it lies. */
 export const readingPath = (route: string, { mediaId, _origin }: AttachmentRecord): string =>
   withQuery(`${MEDIA}/${route}`, { id: mediaId, origin: _origin || null });
 

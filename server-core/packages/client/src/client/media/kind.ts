@@ -1,4 +1,4 @@
-/** The kind of an attachment, as people call it, and as recipients refuse it. */
+/** The kinds of attachments that a user can refuse, and their Russian names. */
 import { type Fields, textOr } from '@tarvesk/wire';
 
 const WORDS = { voice: 'голосовые', photo: 'фото', video: 'видео', file: 'файлы' } as const;

@@ -1,4 +1,4 @@
-/** Whether a file has reached the homeserver of whoever wants to open it. */
+/** Sends files ahead to the homeservers of their readers, and waits for files on their way to the own one. */
 import { CLIENT, type Fields, withQuery } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -8,15 +8,15 @@ import { readingPath } from './keeping.ts';
 export interface MediaPresenceMembers {
   /** Has the own homeserver copy a file to another one, ahead of its readers. */
   federateMedia(mediaId: string, toDomain: string): Promise<Fields>;
-  /** How far that copy is. */
+  /** How far the copy to the other homeserver is. */
   pushStatus(mediaId: string): Promise<Fields>;
   /** Whether the own homeserver has the file, and how much of it is there while it arrives. */
   mediaHead(att: AttachmentRecord): Promise<Fields>;
-  /** Waits until the own homeserver has it: from a minute to an hour, by its size. */
+  /** Waits until the own homeserver has the file: from a minute to an hour, by its size. False when it hasn't come by then. */
   ensureMedia(att: AttachmentRecord | null, options?: { delayMs?: number }): Promise<boolean>;
 }
 
-/** Bytes that a slow link between homeservers carries from one look to the next. */
+/** So many bytes arrive from one look to the next when the line between the two homeservers is slow. */
 const BYTES_A_TRY = 102_400;
 const MIN_TRIES = 60;
 const MAX_TRIES = 3600;

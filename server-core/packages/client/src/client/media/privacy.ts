@@ -1,4 +1,4 @@
-/** Which kinds of media people accept in direct chats: the peer before an upload, and this user on receipt. */
+/** Keeps refused kinds of media out of direct chats: what the peer refuses isn't uploaded, what the user refuses isn't shown. */
 import { AppError } from '@tarvesk/basics';
 import { CLIENT, fieldsOf, isFields, isRoomId, listOf, withQuery } from '@tarvesk/wire';
 import { isRecent } from '../../util/throttle.ts';
@@ -11,7 +11,7 @@ const POLICY_LIFETIME_MS = 30_000;
 export function mediaPrivacy(c: Client) {
   const policies = new Map<string, { readonly policy: MediaPolicy | null; readonly at: number }>();
 
-  /** Null also when the homeserver does not know: an unknown policy stops no send. */
+  /** Asks which kinds of media the peer accepts. Null when that can't be learnt: the file is sent then. */
   async function ask(peer: string): Promise<MediaPolicy | null> {
     try {
       const { allow } = await c._get(withQuery(`${CLIENT}media-policy`, { userId: peer }));

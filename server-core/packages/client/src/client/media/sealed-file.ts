@@ -8,7 +8,7 @@ export interface SealedFile {
   readonly keys: Pick<UploadedBlob, 'key' | 'nonce' | 'enc'>;
   /** Bytes of ciphertext. */
   readonly length: number;
-  /** A part has the same bytes each time, since it may have to be sent again. */
+  /** Seals a part. It has the same bytes each time, since a lost part is sent again. */
   partOf(part: Part): Promise<Uint8Array>;
 }
 

@@ -1,4 +1,4 @@
-/** Tells the homeserver where a blob is sent, and so where it is copied to and how long it lives. */
+/** Tells the homeserver in which chat a file is sent: by that it copies the file ahead, and deletes it with the chat. */
 import { AppError } from '@tarvesk/basics';
 import { CLIENT, homeOf, numberOr } from '@tarvesk/wire';
 import { statusOf } from '../net/request-error.ts';
@@ -11,7 +11,7 @@ const DEFAULT_DRIVE_DAYS = 7;
 /** The body fields of an upload. */
 export const mediaTagBody = (group: MediaGroup | null | undefined): object => ({ ...group });
 
-/** For a file in a direct chat, or in Favourites, whose peer is the user. */
+/** The tag of a file in a direct chat. In Favourites the user is his own peer. */
 export const dmTag = (peerId: string, msgId?: string): MediaGroup => ({ peer: peerId, msgId });
 
 export function roomTag(room: RoomView, me: string, msgId?: string): MediaGroup {
@@ -27,7 +27,7 @@ export const uncheckedRoomTag = (room: RoomView, me: string, msgId?: string): Me
   msgId,
 });
 
-/** For blobs that were uploaded before their message was known, perhaps for another chat. */
+/** Names the chat of files that were uploaded before their message was written. */
 export async function tagUploaded(
   c: Client,
   mediaIds: readonly (string | undefined)[],
@@ -40,7 +40,7 @@ export async function tagUploaded(
     await c._post(request.path, request.body);
   } catch (error) {
     if (c.net.mayPassLater(error)) await c.net.outbox.add(request);
-    // Older homeservers know one chat of a file only.
+    // Older homeservers can't add a chat to a file. It keeps the one from its upload.
     else if (statusOf(error) !== 404) throw error;
   }
 }

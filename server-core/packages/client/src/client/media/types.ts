@@ -5,41 +5,41 @@ import type { SendResult } from '../messages/types.ts';
 import type { AttachmentRecord, FileFacts } from '../types/inner.ts';
 import type { MediaKind } from './kind.ts';
 
-/** Finds and opens a blob on a homeserver. */
+/** An uploaded file: its id on the homeserver, and the key that opens it. */
 export interface UploadedBlob {
   readonly mediaId: string;
   readonly key: string;
   readonly nonce: string;
-  /** Sealed in segments; absent: sealed whole. */
+  /** 2: the file is sealed in segments. Absent: it is sealed as a whole. */
   readonly enc?: 2;
 }
 
 /**
- * Where a blob is sent: it is copied ahead to the homeservers there, and goes with its message and its chat. Without it the blob
- * stays.
+ * The chat in which a file is sent. The homeserver copies the file ahead to those of its readers, and deletes it with its
+ * message and its chat. A file without a group stays.
  */
 export type MediaGroup = (
   | {
       readonly roomId: string;
       readonly dd: number;
-      /** Where the members are at home. */
+      /** The domains of the members' homeservers. */
       readonly homes?: readonly string[];
     }
   | { readonly peer: string }
 ) & {
-  /** The message that is to name it. */
+  /** The id of the message that will name the file. */
   readonly msgId?: string | undefined;
 };
 
 export interface TransferOptions {
-  /** Whole percents; 100 only when everything is done. */
+  /** Hears whole percents. 100 comes only when everything is done. */
   readonly onProgress?: ((percent: number) => void) | null;
   readonly isCancelled?: (() => boolean) | null;
 }
 
 export interface ChunkedOptions extends TransferOptions {
   readonly group?: MediaGroup | null;
-  /** 2: in segments whatever the size. Absent: by size. Anything else: whole. */
+  /** How the file is sealed. 2: in segments. Absent: as its size suggests. Any other value: as a whole. */
   readonly enc?: number | null;
 }
 
@@ -65,23 +65,23 @@ export interface RecordOptions extends Readonly<FileFacts> {
 }
 
 export interface AttachmentOptions extends RecordOptions, PreviewOptions, TransferOptions {
-  /** Chosen by the host in advance, to recognise the echo of its own message. */
+  /** A message id that the host chooses, to recognise the echo of its own message. */
   readonly msgId?: string;
-  /** In rooms only. */
+  /** `reply` and `sec` count in rooms only. */
   readonly reply?: unknown;
   readonly sec?: string | null;
 }
 
 export interface ForwardOptions {
-  /** For repeated tries: the other side shows it once. */
+  /** The host's message id, the same for each try: recipients show the message once. */
   readonly msgId?: string;
   readonly fwd?: unknown;
   readonly sec?: string | null;
 }
 
 /**
- * The result of a direct send or of a room's. Neither delivered nor queued: the host keeps the message. `sts`: when the upload was
- * done, which is its place in the chat.
+ * The result of sending a file to a user or a room. If it was neither delivered nor queued, the host keeps the message. `sts`
+ * is the end of the upload, which gives the message its place in the chat.
  */
 export type AttachmentSent = Partial<UploadedBlob> &
   Partial<SendResult> & {
@@ -99,7 +99,7 @@ export interface CallShape {
 
 export interface Availability {
   readonly ok: boolean;
-  /** Null: cannot be told now. */
+  /** Whether the homeserver, or the drive, has the file. Null when that can't be told now. */
   readonly server: boolean | null;
   readonly drive: boolean | null;
 }
@@ -120,16 +120,16 @@ export interface NativeDecryption {
 export interface MediaMembers {
   uploadBlob(bytes: Uint8Array, mime: string, group?: MediaGroup | null): Promise<UploadedBlob>;
   uploadBlobChunked(bytes: Uint8Array, mime: string, options?: ChunkedOptions): Promise<UploadedBlob>;
-  /** Told by the host when a call starts, changes or ends: uploads give way to it. */
+  /** The host calls this when a call starts, changes or ends. Uploads give way to the call. */
   setCallShaping(shape: CallShape | null): void;
-  /** The group for an upload by the host's own code, which sends it with `sendUploadedAttachment`. */
+  /** The group for a file that the host uploads with code of its own, and then sends with `sendUploadedAttachment`. */
   mediaGroupFor(peerId: string): Promise<MediaGroup | null>;
 
-  /** `onProgress` of the options hears how far it is. */
+  /** Uploads a file and sends it. `onProgress` hears how much has gone up. */
   sendAttachment(peerId: string, bytes: Uint8Array, options?: AttachmentOptions): Promise<AttachmentSent>;
   /**
-   * For a file that was brought up before. Name in `sec` the section that was open then: the user may look at another one by now,
-   * and everybody there would get it.
+   * Sends a file that is on the homeserver already. Name in `sec` the section in which the user chose the file: by now he may
+   * look at another one, and everybody there would get it.
    */
   sendUploadedAttachment(
     peerId: string,
@@ -143,26 +143,26 @@ export interface MediaMembers {
     att: AttachmentRecord,
     options?: ForwardOptions | null,
   ): Promise<AttachmentSent>;
-  /** A copy for Favourites that no deletion of a chat can take away; null when none could be made. */
+  /** Copies a file for Favourites, so that no deletion of a chat takes it away. Null when no copy could be made. */
   copyMedia(att: AttachmentRecord | null): Promise<AttachmentRecord | { missing: true } | null>;
-  /** Media that another message refers to no longer expire with the chat they came from. */
+  /** Keeps files that another message names when the chat that they came from expires. */
   mediaKeep(ids: readonly unknown[]): Promise<Fields>;
 
-  /** Where a host's own code fetches the ciphertext, with the bearer token. */
+  /** The address where a host's own code fetches the ciphertext. The request needs the bearer token. */
   mediaRawUrl(att: AttachmentRecord): string;
   fetchAttachment(att: AttachmentRecord): Promise<Uint8Array>;
-  /** Like `fetchAttachment`, with progress, and it can be cancelled. */
+  /** Does the same as `fetchAttachment`, tells how far it is, and can be cancelled. */
   fetchAttachmentProgress(att: AttachmentRecord, options?: TransferOptions): Promise<Uint8Array>;
-  /** A part of a file, for players that start before the file is complete. */
+  /** Fetches a part of a file, for players that start before the file is complete. */
   fetchRange(
     att: AttachmentRecord,
     start: number,
     end: number,
     options?: { readonly cat?: TrafficCat | null },
   ): Promise<Uint8Array>;
-  /** Null: the homeserver cannot tell. */
+  /** Whether the homeserver has the file. Null when it can't tell. */
   mediaExists(att: AttachmentRecord | null): Promise<boolean | null>;
-  /** Whether the file is still to be had, without loading it. */
+  /** Whether a file can still be fetched. Loads nothing. */
   attachmentAvailable(att: AttachmentRecord): Promise<Availability>;
 
   attMediaKind(att: Fields | null | undefined): MediaKind;
@@ -176,14 +176,14 @@ export interface MediaMembers {
 
 /** For other areas of the client. */
 export interface Media {
-  /** Uploads in one request or in parts, whichever suits the size and a running call. */
+  /** Uploads a file in one request or in parts, whichever suits its size. */
   uploadFile(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null): Promise<UploadedBlob>;
-  /** Null also when it failed: a preview never stops an attachment. */
+  /** Uploads the preview of an attachment. Null when there is none or it fails: a preview never stops an attachment. */
   uploadPreview(
     options: PreviewOptions & Pick<RecordOptions, 'thumb'>,
     group: MediaGroup | null,
   ): Promise<Preview | null>;
   isCallRunning(): boolean;
-  /** Waits as long as the call needs after so many bytes were sent in so many milliseconds. */
+  /** Makes an upload wait after a piece, so that a running call keeps its share of the line. */
   pauseForCall(bytes: number, tookMs: number): Promise<void>;
 }

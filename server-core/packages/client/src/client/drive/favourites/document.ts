@@ -10,7 +10,7 @@ export interface FavEntry {
   readonly kind?: unknown;
   readonly gift?: unknown;
   readonly folderId?: unknown;
-  /** When it was put into its folder, or taken out of all. */
+  /** When the message was put into its folder, or taken out of all folders. */
   readonly movedAt?: unknown;
   readonly preview?: unknown;
   readonly editedAt?: unknown;
@@ -18,12 +18,12 @@ export interface FavEntry {
   readonly fwdFrom?: unknown;
 }
 
-/** Id to the time of the deletion, ms. */
+/** The ids of deleted messages or folders, with the time of their deletion in ms. */
 export type Tombstones = Readonly<Record<string, number>>;
 
 export interface FavBackupV2 {
   readonly v: 2;
-  /** By time. */
+  /** Sorted by time. */
   readonly msgs: readonly FavEntry[];
   readonly favFolders: readonly Fields[];
   readonly deleted: Tombstones;
@@ -41,7 +41,7 @@ export interface FavDocument {
 
 const COPIED = ['gift', 'folderId', 'movedAt', 'preview', 'editedAt', 'from', 'fwdFrom'] as const;
 
-/** One form for all hosts; null for what is no message. File contents stay out. */
+/** Brings a host's message into the common form, without the contents of its file. Null for a value that is no message. */
 export function favNorm(message: unknown): FavEntry | null {
   if (!isFields(message)) return null;
   const id = nonEmpty(message.id) ?? nonEmpty(message.msgId);

@@ -23,24 +23,24 @@ function joinTombstones(cut: number, ...sides: unknown[]): Map<string, number> {
   return joined;
 }
 
-/** A file that was stored anew replaces its copy that had gone. */
+/** Chooses the newer copy on the drive: a file is stored anew when the chunks of its old copy are gone. */
 function newerDrive(kept: unknown, later: unknown): unknown {
   if (!kept || !later) return kept || later;
   return timeOf(fieldsOf(later).createdAt) > timeOf(fieldsOf(kept).createdAt) ? later : kept;
 }
 
-/** An own copy of the file outlives the chat that it came from, so it wins. */
+/** Joins two records of one file. A copy made for Favourites wins, since it stays when the chat of the original is erased. */
 function joinAttachments(kept: Fields, later: Fields): Fields {
   const fields = later.favOwn && !kept.favOwn ? { ...kept, ...later } : { ...later, ...kept };
   const drive = newerDrive(kept.drive, later.drive);
   if (drive) fields.drive = drive;
   if (!fields.favOwn) return fields;
-  // The copy lies on the own homeserver, whatever the other side says of its file.
+  // The copy for Favourites lies on the own homeserver, also if the other record names another one.
   const { _origin, origin, ...own } = fields;
   return own;
 }
 
-/** The later move decides. "No folder" is a place too, once it has a time. */
+/** The folder that the message was last moved to. Taking it out of all folders is a move too. */
 function placeOf(kept: FavEntry, later: FavEntry): Pick<FavEntry, 'folderId' | 'movedAt'> {
   const { folderId, movedAt } = timeOf(later.movedAt) > timeOf(kept.movedAt) ? later : kept;
   return movedAt ? { folderId, movedAt } : {};
@@ -58,7 +58,7 @@ function joinMessages(entries: readonly FavEntry[], deleted: Map<string, number>
   const joined = new Map<string, FavEntry>();
   for (const entry of entries) {
     if (entry.ts <= (deleted.get(entry.id) ?? Number.NEGATIVE_INFINITY)) continue;
-    // Saved again after it was deleted.
+    // The message was saved again after its deletion.
     deleted.delete(entry.id);
     const kept = joined.get(entry.id);
     joined.set(entry.id, kept ? joinEntries(kept, entry) : entry);
@@ -78,7 +78,7 @@ function joinFolders(folders: readonly Fields[], deleted: ReadonlyMap<string, nu
   return [...joined.values()];
 }
 
-/** What two documents have to share to count as the same. */
+/** Two documents with the same signature count as equal. */
 function signatureOf({ msgs, favFolders, deleted, deletedFolders }: FavDocument): string {
   return JSON.stringify([
     entriesOf(msgs).map(({ id, editedAt, folderId, att }) => {
@@ -95,7 +95,7 @@ export function favMerge(local: FavDocument, remote: FavDocument | null, now = D
   const cut = now - LONGEST_OFF_MS;
   const deleted = joinTombstones(cut, local?.deleted, remote?.deleted);
   const deletedFolders = joinTombstones(cut, local?.deletedFolders, remote?.deletedFolders);
-  // The remote copy comes first: of equal age, it wins.
+  // Messages of the backup come first: of two copies with the same age, the first one wins.
   const messages = [...entriesOf(remote?.msgs), ...entriesOf(local?.msgs)];
   const folders = [...foldersOf(remote?.favFolders), ...foldersOf(local?.favFolders)];
   const msgs = joinMessages(messages, deleted);
@@ -103,7 +103,7 @@ export function favMerge(local: FavDocument, remote: FavDocument | null, now = D
     v: 2,
     msgs,
     favFolders: joinFolders(folders, deletedFolders),
-    // Ids are others' words; this makes even "__proto__" a plain key.
+    // An id may be any text. Made this way, even "__proto__" is a plain key.
     deleted: Object.fromEntries(deleted),
     deletedFolders: Object.fromEntries(deletedFolders),
     at: now,

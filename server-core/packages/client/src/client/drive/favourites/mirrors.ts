@@ -1,4 +1,7 @@
-/** Other homeservers that keep the way to users' Favourites, for the day when their own has lost it. One list for a process. */
+/**
+ * Other homeservers that know where users' Favourites are, if their own has forgotten it. All clients of a process share
+ * them.
+ */
 import { textsOf } from '@tarvesk/wire';
 import { DRIVE_MIRRORS } from '../../build.ts';
 
@@ -6,7 +9,7 @@ let inUse: readonly string[] = DRIVE_MIRRORS;
 
 export const mirrorsInUse = (): readonly string[] => inUse;
 
-/** An empty list, or none, brings back the build's own. */
+/** Replaces the list of mirrors. An empty one brings back the build's own. */
 export function setMirrors(bases?: unknown): void {
   const given = textsOf(bases);
   inUse = given.length > 0 ? given : DRIVE_MIRRORS;

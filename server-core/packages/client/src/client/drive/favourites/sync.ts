@@ -14,16 +14,16 @@ import { type FoundPointer, favouritesPointer } from './pointer.ts';
 
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
 
-/** Two devices that write at the same moment replace one or two. */
+/** After so many backups that can't be opened a sync fails. Two devices that write at the same moment replace one or two. */
 const MAX_UNREADABLE = 4;
 
 interface Found {
   readonly remote: Remote | null;
   readonly isSure: boolean;
   readonly isSilent?: boolean | undefined;
-  /** Of the pointer that led to it; empty without one. */
+  /** The id of the pointer that led to the backup; empty without one. */
   readonly id: string;
-  /** Only devices with the account's former keys can open it. */
+  /** The backup is sealed with former keys of the account, which some of its devices may lack. */
   readonly isFormer?: boolean;
 }
 
@@ -37,7 +37,7 @@ export function favourites(c: Client) {
     return { remote: { ...(value as unknown as FavBackupV2), _chunkIds: chunkIds }, isFormer };
   }
 
-  /** Another device may just have replaced the backup, and released the old one. */
+  /** Reads the backup. If it can't be opened, another device may just have replaced it, so a newer one is looked for. */
   async function read(): Promise<Found> {
     const unreadable = new Set<string>();
     for (;;) {
@@ -54,7 +54,7 @@ export function favourites(c: Client) {
     }
   }
 
-  /** `replaces`: the id of the only pointer that may be replaced, empty for none. */
+  /** Stores a backup. `replaces` is the id of the only pointer that it may replace, empty for none. */
   async function store(document: FavBackupV2, replaces?: string): Promise<DrivePointer> {
     const pointer = await c.driveBackup(document);
     await savePointer(c, pointer, { slot: 'fav', mirrorToken: ownToken(), replaces });
@@ -75,7 +75,7 @@ export function favourites(c: Client) {
     return pointer;
   }
 
-  /** Hosts know where a message is, this client since when. */
+  /** Adds to each message when it was last moved between folders. Hosts don't know that. */
   function withMoves(local: FavDocument): FavDocument {
     const msgs = listOf(local?.msgs).map((message) => {
       const entry = favNorm(message);
@@ -97,7 +97,7 @@ export function favourites(c: Client) {
     const mustWrite = !dryRun && (remoteChanged || force || isFormer);
     const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks, id) : null;
     if (!pointer && remote) c.favChunks = remote._chunkIds;
-    // Deleted here, and saved again elsewhere before the nodes heard of it.
+    // A file may be saved again on another device before the nodes hear that this one has deleted it.
     const alive = new Set(msgs.flatMap(({ att }) => chunkIdsOfDrive(att?.drive)));
     c.forgetQ = c.forgetQ.filter((id) => !alive.has(id));
     return {
@@ -119,9 +119,9 @@ export function favourites(c: Client) {
     },
 
     async favSync(local, options = {}) {
-      // Hosts may tell of a move just after this call.
+      // A host may tell only after this call that it has moved a message.
       await Promise.resolve();
-      // Read now, since `local` doesn't know of later moves: their time would go with the place from before.
+      // The times of moves are read now: those of later moves would be taken for the folders in `local`.
       const given = withMoves(local);
       return next(() => untilUnchanged(() => sync(given, options)));
     },
