@@ -61,7 +61,7 @@ function isFinal(error: unknown): boolean {
   return Boolean(cancelled || fatal);
 }
 
-const MOST_CONNECTIONS = 6;
+export const MOST_CONNECTIONS = 6;
 
 /** Decides how many parts are on their way at once: one more while parts finish quickly, one less when a part is slow. */
 class Pace {

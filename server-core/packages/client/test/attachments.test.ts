@@ -235,6 +235,19 @@ test('cancelling ends a transfer', async (t) => {
   );
 });
 
+test('a film takes six connections at most', async (t) => {
+  onFastLine(t);
+  const server = await mediaServer(t);
+  let [running, most] = [0, 0];
+  server.hold = async () => {
+    most = Math.max(most, ++running);
+    await sleep(100);
+    running--;
+  };
+  await server.client.uploadBlobChunked(new Uint8Array(16 * MIB), 'video/mp4');
+  assert.ok(most <= 6, `${most} at once`);
+});
+
 test('while a call runs a file goes up in small pieces, one at a time', async (t) => {
   const server = await mediaServer(t);
   const { client } = server;

@@ -2,7 +2,7 @@
 import { KIB } from '@tarvesk/basics';
 import { bytesToHex, randomHex } from '@tarvesk/crypto/bytes';
 import { CLIENT, type Fields, mayPassLater, textOr, withQuery } from '@tarvesk/wire';
-import { cancelledError, type Part, runPump, splitParts } from '../../media-pump.ts';
+import { cancelledError, MOST_CONNECTIONS, type Part, runPump, splitParts } from '../../media-pump.ts';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { trafficCatOfMime } from '../../traffic/metered-fetch.ts';
 import { attempt } from '../../util/attempt.ts';
@@ -133,7 +133,7 @@ export function uploads(c: Client) {
   ) =>
     runPump(tasks, work, {
       get maxConc() {
-        return c.media.isCallRunning() ? 1 : Number.POSITIVE_INFINITY;
+        return c.media.isCallRunning() ? 1 : MOST_CONNECTIONS;
       },
       isCancelled: upload.options.isCancelled,
       isWorthWaiting: (error) =>
