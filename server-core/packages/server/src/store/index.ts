@@ -1,4 +1,4 @@
-/** The homeserver's whole persistent state, apart from media files, behind one object. */
+/** The homeserver's database behind one object. Media files have a list of their own. */
 import { accountOps } from './accounts/accounts.ts';
 import { afterlifeOps } from './accounts/afterlife.ts';
 import { deviceOps } from './accounts/devices.ts';
@@ -67,7 +67,7 @@ export type { PeerWait, ScheduledSend } from './messages/scheduled.ts';
 export { authorOf, type ChannelPost, type PostFields, type RemovedPost } from './rooms/channel-post.ts';
 export type { CommentFields, CommentRecord } from './rooms/comments.ts';
 
-/** The operations of each folder, laid on the store one after the other; no file of operations imports another. */
+/** The operations of each folder. All of them become members of the store. */
 const AREAS = {
   accounts: [
     accountOps,
@@ -103,7 +103,7 @@ type Merged<T> = (T extends unknown ? (operations: T) => void : never) extends (
   : never;
 type Area<Name extends keyof typeof AREAS> = Merged<ReturnType<(typeof AREAS)[Name][number]>>;
 
-/** What callers name when they use more than a few operations of one area. */
+/** Types for callers that use many operations of one area. */
 export interface AccountStore extends Area<'accounts'> {}
 export interface EventStore extends Area<'events'> {}
 export interface FederationStore extends Area<'federation'> {}
@@ -127,7 +127,7 @@ export class Store extends StoreCore {
   }
 }
 
-/** Two areas with an operation of the same name would otherwise hide one of them from everybody. */
+/** Fails when two areas have an operation of the same name: one of them would replace the other. */
 function addOperations(store: object, operations: object): void {
   for (const name of Object.keys(operations)) {
     if (name in store) throw new TypeError(`the store has two operations named ${name}`);

@@ -1,4 +1,4 @@
-/** The accounts of this server's users, and the login credentials in them. */
+/** Accounts, with the credentials for signing in. */
 import { DAY_MS } from '@tarvesk/basics';
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
 import { remembering } from '../database/remembering.ts';
@@ -13,11 +13,14 @@ import {
 type NewAccount = Credential & Partial<AccountRecord>;
 
 const MAX_KNOWN = 100_000;
-/** Nobody makes accounts a month before he wants to take all the room. */
+/**
+ * Accounts share their network's room on the disk only while they are so young. Nobody registers a month ahead to take
+ * all the room.
+ */
 const NEW_MS = 30 * DAY_MS;
 
 export const accountOps = (core: StoreCore) => {
-  /** Every message asks for its sender's and its recipient's. */
+  /** Cached, since every message asks about its sender and its recipient. */
   const originOf = remembering(core, {
     name: 'accounts_changed',
     tables: ['accounts'],
@@ -36,7 +39,7 @@ export const accountOps = (core: StoreCore) => {
     getAccount,
     _updateAccount,
 
-    /** Replaces an account of that id: callers make sure right before that there is none. */
+    /** Callers must make sure that the account doesn't exist: it would be replaced. */
     createAccount(userId: string, record: NewAccount): void {
       const createdAt = core.now();
       core._tx(() => {
@@ -49,8 +52,8 @@ export const accountOps = (core: StoreCore) => {
     hasAccount: (userId: string): boolean => originOf(userId) !== null,
 
     /**
-     * The name of the network in which the account was made a short time ago. Null for older ones: a school that signed up behind
-     * one address would share what is left for ever.
+     * The network in which the account was made lately, and null for older accounts. Otherwise all pupils of a school
+     * would share one person's room for ever.
      */
     cameFrom(userId: string): string | null {
       const { network = null, since = 0 } = originOf(userId) ?? {};
@@ -71,7 +74,7 @@ export const accountOps = (core: StoreCore) => {
 
     listAdmins: (): string[] => core._texts`SELECT userId FROM accounts WHERE isAdmin = 1`,
 
-    /** Those of its accounts, and of rooms that have outlived theirs. */
+    /** The domains of all accounts and rooms. A room may outlive the accounts of its domain. */
     ownDomains: (): string[] =>
       core._texts`SELECT DISTINCT substr(id, instr(id, ':') + 1)
         FROM (SELECT userId AS id FROM accounts UNION ALL SELECT id FROM rooms)`,

@@ -1,11 +1,11 @@
-/** What remains of ended accounts, the duties of digital-legacy trustees, and the scans of the account clocks. */
+/** What is left of ended accounts, what trustees of a digital legacy were told, and which accounts are due to end. */
 
 import { num, readJson, type StoreCore, safePosition } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { DELETION_DUE, LEGACY } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
 
-/** Stays for good after an account was deleted or became a memorial. */
+/** The record of an account that was deleted or has become a memorial. It is never deleted. */
 export interface Tombstone {
   userId: string;
   at: number;
@@ -22,19 +22,19 @@ export interface Tombstone {
 
 type Duty = Record<string, unknown> & { owner: string; at: number };
 
-/** Older versions took in far more than a user's devices can read. */
+/** Older releases stored far more than a user's devices can read. */
 const DUTIES_BYTES = 1024 * 1024;
 
 export const afterlifeOps = (core: StoreCore) => {
   return {
-    /** Whose requested deletion is due. */
+    /** The users whose accounts are to be deleted by now. */
     dueDeletions: (now: number): string[] =>
       core._texts`SELECT userId FROM accounts WHERE (${raw(DELETION_DUE)}) > 0 AND (${raw(DELETION_DUE)}) <= ${now}
         ORDER BY (${raw(DELETION_DUE)})`,
 
-    /** Who has settled what becomes of the account. */
+    /** The users who have set up a digital legacy. */
     legacyOwners: (): string[] => core._texts`SELECT userId FROM accounts WHERE (${raw(LEGACY)}) IS NOT NULL`,
-    /** On whom they rely while they live. */
+    /** The trustees of all living owners, who have agreed to be ones. */
     trustees: (): { trustee: string; owner: string }[] =>
       core._all`SELECT json_extract(value, '$.userId') AS trustee, accounts.userId AS owner
         FROM accounts, json_each(accounts.data, '$.legacy.trustees')
@@ -60,7 +60,7 @@ export const afterlifeOps = (core: StoreCore) => {
     deletedSince: (at: number): string[] =>
       core._texts`SELECT userId FROM tombstones WHERE at >= ${at} AND coalesce(state, '') != 'memorial'`,
 
-    /** Replaces an earlier record whole. */
+    /** An earlier record is replaced as a whole. */
     putTombstone(userId: string, fields: Partial<Tombstone> = {}): void {
       const { userId: _, at, reason, state, ...others } = fields;
       core._run`REPLACE INTO tombstones (userId, at, reason, state, data)

@@ -1,4 +1,4 @@
-/** The devices a user has published, and the logins that end with them. */
+/** The devices of users. Signing out a device ends its logins. */
 
 import type { Row } from '@tarvesk/platform';
 import type { DeviceInfo } from '@tarvesk/wire';
@@ -6,7 +6,7 @@ import { reading } from '../database/columns.ts';
 import { jsonOrNull, num, orNull, readJson, type StoreCore, text, toJson } from '../database/core.ts';
 import { tokHash } from './token-hash.ts';
 
-/** What others see of a device: enough to seal for it. Clients publish at each start, so its times tell when. */
+/** What others may know of a device: enough to encrypt for it. The times would tell them when the user is active. */
 const KEYS = {
   deviceId: String,
   /** The device's published key bundle, as its client made it. */
@@ -28,7 +28,9 @@ function toRecord(row: Row): DeviceRecord {
 }
 
 export const deviceOps = (core: StoreCore) => {
-  /** Clients publish at every connection, so the longest unpublished devices are the ones out of use. */
+  /**
+   * Clients publish their devices at each connection. So the devices that were published longest ago are out of use.
+   */
   function evictBeyondLimit(userId: string, published: string): void {
     const active = core._all`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0
       ORDER BY updatedAt, addedAt`;
@@ -39,7 +41,7 @@ export const deviceOps = (core: StoreCore) => {
   }
 
   return {
-    /** Publishes a device; a revoked one becomes active again. What `meta` leaves out stays as it was. */
+    /** Publishes a device. One that was signed out becomes active again. What `meta` leaves out stays unchanged. */
     putDevice(
       userId: string,
       deviceId: string,
@@ -48,7 +50,7 @@ export const deviceOps = (core: StoreCore) => {
     ): void {
       const now = core.now();
       core._tx(() => {
-        // What the device signed in with before it signed itself out opens nothing any more.
+        // When a device signs itself out, its last token is kept. Now that it has a new one, the old one is deleted.
         core._run`DELETE FROM tokens WHERE userId = ${userId} AND deviceId IN (
           SELECT deviceId FROM devices WHERE userId = ${userId} AND deviceId = ${deviceId} AND revoked = 1)`;
         core._run`INSERT INTO devices (userId, deviceId, bundle, name, addedAt, updatedAt, revoked, info)
@@ -65,12 +67,12 @@ export const deviceOps = (core: StoreCore) => {
       });
     },
 
-    /** For the user himself. */
+    /** All about the devices, for their user. */
     getDevices: (userId: string): DeviceRecord[] =>
       core._all`SELECT ${toOwn.names}, info FROM devices
         WHERE userId = ${userId} AND revoked = 0`.map(toRecord),
 
-    /** For everybody else. */
+    /** Only the keys of the devices, for everybody else. */
     deviceKeysOf: (userId: string) =>
       core._all`SELECT ${toKeys.names} FROM devices WHERE userId = ${userId} AND revoked = 0`.map(toKeys),
 
@@ -78,8 +80,9 @@ export const deviceOps = (core: StoreCore) => {
       core._texts`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`,
 
     /**
-     * True when this call revoked it; the device's logins end in any case. `token`: of the caller. When a device signs itself out, its
-     * token is kept, and shows that it is the same device when it comes back.
+     * Signs out a device and ends its logins. False when it was signed out before. `token` is the caller's: when a
+     * device signs itself out, its token stays stored, and proves later that the same device comes back. It opens
+     * nothing.
      */
     revokeDevice: (userId: string, deviceId: string, token = ''): boolean =>
       core._tx(() => {

@@ -1,4 +1,4 @@
-/** Where a user's backups lie on the distributed drive, and which chunks a personal drive must hold. */
+/** Where a user's backups lie on the distributed drive, and what the user's own drive must hold. */
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { reading } from '../database/columns.ts';
 import {
@@ -19,7 +19,7 @@ const MAX_PINNED_CHUNKS = 50_000;
 const manifestField = (slot?: string | null): 'driveManifest' | 'driveManifestFav' =>
   slot === 'fav' ? 'driveManifestFav' : 'driveManifest';
 
-/** The chunks that must lie on one personal drive, and how many of them it last reported holding. */
+/** The chunks that a user's own drive must hold, and how many of them it has reported. */
 const toPin = reading({
   driveId: String,
   userId: String,
@@ -27,22 +27,22 @@ const toPin = reading({
   at: num,
   have: num,
   total: num,
-  /** 0 before the first report. */
+  /** 0 until the drive has reported. */
   reportAt: num,
   /** The node through which the drive last reported. */
   nodeSeen: textOrNull,
 });
 
-/** A copy of a backup pointer that outlives the loss of the user's own server. */
+/** A copy of the pointer to a user's backup, for the case that the user's own homeserver is lost. */
 const toMirror = reading({
   pointer: jsonOrNull,
-  /** Only a caller that shows the same one may read the copy. */
+  /** The copy is given only to a caller with the same token. */
   token: text,
   at: num,
 });
 
 export const drivePointerOps = (core: StoreCore) => ({
-  /** Sets the drive's chunk list and gives its length. Callers refuse a drive that belongs to another user. */
+  /** Sets the list of chunks, and gives its length. Callers must refuse a drive that belongs to another user. */
   putDrivePin(driveId: string, userId: string, chunkIds: readonly unknown[]): number {
     const valid = new Set(chunkIds.map(String).filter(isHex64));
     const chunks = [...valid].slice(0, MAX_PINNED_CHUNKS);
@@ -65,7 +65,7 @@ export const drivePointerOps = (core: StoreCore) => ({
       nodeSeen = ${report.nodeSeen || null} WHERE driveId = ${driveId.toLowerCase()}`;
   },
 
-  /** A user keeps one personal drive: the lists of the others go. */
+  /** Deletes the lists of the user's other drives, since each user has one drive. */
   clearDrivePinFor(userId: string, keepDriveId: string): void {
     core._run`DELETE FROM drive_pin WHERE userId = ${userId} AND driveId <> ${keepDriveId.toLowerCase()}`;
   },
@@ -92,7 +92,7 @@ export const drivePointerOps = (core: StoreCore) => ({
     return stored > 0;
   },
 
-  /** Whether there is one already, or fewer than `most` of this user. */
+  /** Whether the user has a copy in this slot, or has fewer than `most` copies. */
   hasDriveMirrorRoom: (userId: string, slot: string, most: number): boolean =>
     core._has`SELECT 1 FROM drive_mirror WHERE userId = ${userId} AND slot = ${slot}` ||
     core._number`SELECT count(*) FROM drive_mirror WHERE userId = ${userId}` < most,

@@ -1,11 +1,11 @@
-/** Removal of everything the server keeps for one user or one room. */
+/** Erases all that is stored for a user or a room. */
 import { readList, type StoreCore } from '../database/core.ts';
 import { type MetaKey, metaKeysOfUser } from '../database/meta-keys.ts';
 import { raw } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { removeOutboxOf } from '../federation/outbox.ts';
 
-/** Every table with rows of one user that end with the account. In those marked `true` one user may have very many. */
+/** All tables with rows of users. `true` marks those in which one user may have very many rows. */
 const USER_TABLES = {
   users: false,
   devices: false,
@@ -37,8 +37,8 @@ type UserTable = keyof typeof USER_TABLES;
 const ALL = Object.keys(USER_TABLES) as UserTable[];
 
 /**
- * Nobody signs in to a memorial account or writes to it; what others see of it stays. So do its time-locked messages, which
- * go out at their hour.
+ * The tables that are erased when an account becomes a memorial: nobody signs in to it or writes to it any more. Its
+ * profile stays, and its time-locked messages are still sent at their time.
  */
 const MEMORIAL: readonly UserTable[] = [
   'tokens',
@@ -50,7 +50,7 @@ const MEMORIAL: readonly UserTable[] = [
   'self_settings',
 ];
 
-/** A room may have very many of these. */
+/** The tables with rows of rooms. A room may have very many. */
 const ROOM_TABLES = [
   'comments',
   'channel_keys',
@@ -62,12 +62,12 @@ const ROOM_TABLES = [
 const ROOM_ROWS_AT_ONCE = 500;
 const isRoom = (id: string): boolean => id.startsWith('!');
 
-/** No index leads from a user to these rows. */
+/** Tables without an index by user: they are read from beginning to end. */
 const UNSORTED: readonly UserTable[] = ['queues', 'channel_keys'];
 
 const ROWS_A_STEP = 50;
 const REST = 'erase:';
-/** Names the tables of a user that are left to `eraseRest`; none for a room. */
+/** The key under which the tables are listed that `eraseRest` has yet to erase. */
 const restOf = (id: string): MetaKey => `${REST}${id}`;
 
 export const eraseOps = (core: StoreCore) => {
@@ -88,8 +88,8 @@ export const eraseOps = (core: StoreCore) => {
 
   return {
     /**
-     * Takes the account away at one stroke, but for the rows of which there may be very many: they are left to
-     * `eraseRest`, also after a crash. Call it in one transaction with the tombstone, or the name becomes free.
+     * Ends an account at once. Only tables with very many rows are left to `eraseRest`, also after a crash. The
+     * tombstone must be written in the same transaction: otherwise somebody else could register the name.
      */
     endAccount(userId: string, { memorial = false }: { memorial?: boolean } = {}): void {
       const tables = memorial ? MEMORIAL : ALL;
@@ -107,13 +107,16 @@ export const eraseOps = (core: StoreCore) => {
       });
     },
 
-    /** Ended accounts and deleted rooms of which rows are left. */
+    /** Ended accounts and deleted rooms that still have rows. */
     halfErased: (): string[] =>
       core._all`SELECT k FROM meta WHERE k >= ${REST} AND k < ${`${REST.slice(0, -1)};`}`.map((row) =>
         String(row.k).slice(REST.length),
       ),
 
-    /** Gives the number of rows that each step deleted. Websites that the user registered, posts in rooms and others' copies stay. */
+    /**
+     * Erases the rest in steps, and gives the number of rows after each. Posts in rooms, messages that others have
+     * received and websites that the user has registered stay.
+     */
     *eraseRest(id: string): Generator<number> {
       if (isRoom(id)) for (const table of ROOM_TABLES) yield* eraseRows(table, 'roomId', id);
       const tables = readList<UserTable>(core._meta(restOf(id)));
@@ -125,7 +128,9 @@ export const eraseOps = (core: StoreCore) => {
       core._run`DELETE FROM meta WHERE k = ${restOf(id)}`;
     },
 
-    /** The copies in users' histories stay. Of a large room rows are left to `eraseRest`. */
+    /**
+     * Deletes a room. Messages in the histories of its members stay. Of a large room most rows are left to `eraseRest`.
+     */
     deleteRoom(roomId: string): void {
       core._tx(() => {
         core.keepSeq();
@@ -135,7 +140,7 @@ export const eraseOps = (core: StoreCore) => {
           core._has`SELECT 1 FROM ${raw(table)} WHERE roomId = ${roomId} LIMIT 1 OFFSET ${ROOM_ROWS_AT_ONCE}`;
         if (isRoom(roomId) && ROOM_TABLES.some(isLarge)) core._meta(restOf(roomId), '[]');
         else for (const table of ROOM_TABLES) core._run`DELETE FROM ${raw(table)} WHERE roomId = ${roomId}`;
-        // Keys of closed sections stand under "room/section"; "0" is the character after "/".
+        // Keys of closed sections are stored under "room/section". In the order of texts "0" follows "/".
         core._run`DELETE FROM channel_keys WHERE roomId >= ${`${roomId}/`} AND roomId < ${`${roomId}0`}`;
         core._run`DELETE FROM channel_secrets WHERE roomId = ${roomId}`;
       });

@@ -1,10 +1,13 @@
-/** By which name an account keeps the network that it was made in: many accounts of one person share what he may take. */
+/**
+ * Gives networks short names. Each new account keeps the name of the network that it was made in, so that one person
+ * with many accounts gets no more room than others.
+ */
 import { createHmac } from 'node:crypto';
 import { networkOf } from '@tarvesk/basics/address-block';
 import type { StoreCore } from '../database/core.ts';
 import { keptSecret } from '../database/kept-secret.ts';
 
-/** So short that hundreds of networks have the same name: it tells nobody where somebody lives. */
+/** Hundreds of networks share each name, so it doesn't tell where somebody lives. */
 const NAME_LENGTH = 4;
 
 export const networkOps = (core: StoreCore) => ({

@@ -1,4 +1,7 @@
-/** Objects of the sign-in provider: clients, requests, codes, grants. The store knows none of their kinds. */
+/**
+ * What the sign-in provider for websites stores: websites, requests, codes and permissions. Only the provider knows
+ * what they mean.
+ */
 import type { Row } from '@tarvesk/platform';
 import { num, readJson, type StoreCore, textOrNull } from '../database/core.ts';
 import { OAUTH_CLIENT } from '../database/schema.ts';
@@ -37,17 +40,17 @@ export const oauthObjectOps = (core: StoreCore) => ({
     return rows.map((row) => ({ ...toObject(row), id: String(row.id) }));
   },
 
-  /** Removes what belongs to one website, of all users or of one; returns how many objects that were. */
+  /** Deletes all objects of one website, for one user or for all. Gives their number. */
   oauthDelOfClient(kind: string, clientId: string, owner?: string): number {
     return core._run`DELETE FROM oauth
       WHERE kind = ${kind} AND (${raw(OAUTH_CLIENT)}) = ${clientId} ${ofOwner(owner)}`;
   },
 
-  /** What a website holds of the user's logins. The list of where he has signed in stays. */
+  /** Signs the user out of all websites. The list of websites stays. */
   endSiteLogins: (userId: string): number =>
     core._run`DELETE FROM oauth WHERE kind IN ('req', 'code', 'atok', 'rtok') AND owner = ${userId}`,
 
-  /** Websites that the user has registered go on for their visitors. */
+  /** Deletes the user's own logins to websites. Websites that the user has registered stay, for their visitors. */
   endSignIns: (userId: string): number =>
     core._run`DELETE FROM oauth WHERE kind IN ('req', 'code', 'atok', 'rtok', 'grant', 'pend') AND owner = ${userId}`,
 

@@ -1,10 +1,10 @@
-/** The form in which the database keeps login tokens. */
+/** The hash of a login token, as the database has it. */
 import { hash } from 'node:crypto';
 
-/** Each request asks several times. */
+/** Each request needs the same hash several times. */
 let last = { token: '', hash: '' };
 
-/** A copy of the database must not let anybody log in, so it holds hashes only. */
+/** Only hashes are stored, so that nobody can sign in with a copy of the database. */
 export function tokHash(token: string): string {
   if (token !== last.token) last = { token, hash: `h:${hash('sha256', token)}` };
   return last.hash;

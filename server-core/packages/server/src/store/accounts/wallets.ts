@@ -1,4 +1,4 @@
-/** The wallets of the in-app currency: a whole balance that never falls below zero, and the latest entries. */
+/** Wallets of the in-app currency: the balance, and the latest entries. */
 import { AppError } from '@tarvesk/basics';
 import { num, readList, type StoreCore } from '../database/core.ts';
 
@@ -11,7 +11,7 @@ interface WalletNote {
 }
 
 interface WalletEntry extends WalletNote {
-  /** Negative for a debit. */
+  /** Negative when the user has paid. */
   amount: number;
   at: number;
 }
@@ -31,12 +31,12 @@ export const walletOps = (core: StoreCore) => {
     return { balance: num(row?.balance), tx: readList(row?.tx) };
   }
 
-  /** Gives what the wallet holds then. */
+  /** Changes the balance and gives the new one. */
   const credit = (userId: string, amount: number, note?: WalletNote): number =>
     core._tx(() => {
       const { balance, tx } = wallet(userId);
       const changed = balance + amount;
-      // Beyond this range a stored balance could not be read back.
+      // A larger balance could not be read back from the database.
       if (!Number.isSafeInteger(amount) || !Number.isSafeInteger(changed)) {
         throw new AppError('Некорректная сумма', { status: 400 });
       }
@@ -55,7 +55,7 @@ export const walletOps = (core: StoreCore) => {
     credit,
     debit,
 
-    /** Both or neither; each wallet notes the other side. Returns what the sender has left. */
+    /** Pays from one wallet to another, or fails without changing either. Gives what the sender has left. */
     transfer: (from: string, to: string, amount: number, note: Pick<WalletNote, 'note'>): number =>
       core._tx(() => {
         debit(from, amount, { kind: 'send', to, ...note });

@@ -1,6 +1,7 @@
 /**
- * What a store needs once a backup of it was restored. Numbers begin above all that devices have seen since the copy. For an
- * hour this homeserver deletes nothing for its age and sends no scheduled message, so that people can put right what has come back.
+ * What the database needs after it was restored from a backup. New numbers begin above all that devices have seen since
+ * the backup was made. For an hour this homeserver deletes nothing for its age and sends no scheduled message, so that
+ * people can put right what has come back.
  */
 import { AppError, HOUR_MS } from '@tarvesk/basics';
 import { COPY_MARK, openSqlite } from '@tarvesk/platform';
@@ -9,12 +10,15 @@ import { secOpen } from '../../sections/index.ts';
 import type { Store } from '../index.ts';
 import { readJson, type StoreCore } from './core.ts';
 
-/** Where a clock is behind, or a room has had more than one a second. Elsewhere it would be above the next restore's. */
+/**
+ * Added to the last number of a room where that lies above the present time in seconds: the clock is behind, or the
+ * room has had more than one post a second.
+ */
 const SKIPPED = 100_000;
 
 /**
- * Devices keep the first key that they get for an epoch: with another one under the same number they would open nothing.
- * Whoever writes next makes the key of the next epoch.
+ * Gives each room key a number that no device knows. Devices keep the first key that they get for a number, and
+ * couldn't open what is written with another one. The next author makes the new key.
  */
 function skipEpochs(room: RoomRecord, lowest: number): RoomRecord {
   const after = (epoch = 1): number => (epoch < lowest ? lowest : epoch + SKIPPED);
@@ -31,7 +35,10 @@ function skipEpochs(room: RoomRecord, lowest: number): RoomRecord {
   };
 }
 
-/** The server would start empty on a copy that was never finished, and strangers could take its users' names. */
+/**
+ * Refuses a backup that was never finished. The homeserver would start without accounts, and strangers could register
+ * the names of its users.
+ */
 export function assertWholeCopy(file: string): void {
   const database = openSqlite(file);
   try {
@@ -42,18 +49,18 @@ export function assertWholeCopy(file: string): void {
   throw new AppError(`${file}: копия не закончена, в ней нет аккаунтов. Возьмите копию постарше`);
 }
 
-/** Whether it is still to be prepared. */
+/** Whether the database is a backup that `prepareRestored` has yet to change. */
 export const isCopy = (core: StoreCore): boolean => core._number`PRAGMA application_id` === COPY_MARK;
 
-/** Whether people still look through what a restore has undone. */
+/** Whether the last restore was less than an hour ago. */
 export function isJustRestored(core: Pick<StoreCore, '_meta' | 'now'>): boolean {
   const passedMs = core.now() - Number(core._meta('restored-at') ?? Number.NaN);
   return passedMs >= 0 && passedMs < HOUR_MS;
 }
 
 /**
- * Users may have taken back the deletion of their accounts since the copy. So each request waits its whole time again, and the
- * user's devices tell of it: else the account would be gone a week later without a word.
+ * Starts the waiting time of each requested account deletion again, and has the user's devices tell of it. The user may
+ * have taken the request back since the backup was made, and would lose the account without a word.
  */
 function putOffDeletions(store: Store): void {
   const now = store.now();
@@ -66,19 +73,21 @@ function putOffDeletions(store: Store): void {
   }
 }
 
-/** Devices would otherwise take new messages and events for old ones and never show them. Harmless when repeated. */
+/** Without this, devices would take new messages and events for old ones and never show them. It may run twice. */
 export function prepareRestored(core: Store): void {
-  // Above all posts and keys that devices have seen, also after an earlier restore of whichever copy. In milliseconds epochs would
-  // exceed 2^32, above which objects keep no order of their keys.
+  // The time in seconds lies above the numbers of all posts and keys that devices have seen, also after several
+  // restores. Milliseconds would exceed 2^32, and JavaScript objects keep larger number keys in no order.
   const lowest = Math.ceil(core.now() / 1000);
   core._tx(() => {
     core.database.db.exec('PRAGMA application_id = 0');
     core._meta('restored-at', String(core.now()));
-    // A server gives out far fewer than a thousand numbers a second, so the time lies above all of them.
+    // A homeserver gives out far fewer than a thousand numbers a second, so the time in milliseconds lies above all of
+    // them.
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
     putOffDeletions(core);
-    // Devices would take the gap for posts that have outlived their time, and delete what they alone still have.
+    // Tells devices that the missing post numbers are no expired posts: else they would delete these posts, which they
+    // alone still have.
     core._run`INSERT OR IGNORE INTO meta (k, v) SELECT 'outlived:' || id, '1' FROM rooms`;
     core._run`INSERT INTO meta (k, v)
       SELECT 'rseq:' || roomId, iif(max(rseq) < ${lowest}, ${lowest}, max(rseq) + ${SKIPPED}) FROM (
@@ -92,7 +101,8 @@ export function prepareRestored(core: Store): void {
       const stored = core._get`SELECT data FROM rooms WHERE id = ${id}`;
       const room = readJson<RoomRecord | null>(stored?.data, null);
       if (!room) continue;
-      // Devices look at it anew, and their hosts keep the later of two views: else they would go on showing what is undone.
+      // The new time makes devices ask for the room again. Otherwise host apps would go on showing the later view that
+      // the restore has undone.
       const changedAt = core.now();
       const text = JSON.stringify({ ...skipEpochs(room, lowest), changedAt });
       core._run`UPDATE rooms SET data = ${text}, updatedAt = ${changedAt} WHERE id = ${id}`;

@@ -1,22 +1,24 @@
-/** Keeps the slow part of SQLite's work, checkpoints with their waits for the disk, off the road of the messages. */
+/** Keeps SQLite's checkpoints away from the event loop: they wait for the disk, and messages would wait with them. */
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { errorMessage, every, HOUR_MS } from '@tarvesk/basics';
 import type { Database } from '@tarvesk/platform';
 
-/** At this many pages in the log the server's own connection moves them, should no thread do it. */
+/** When no thread has moved the log's pages, the homeserver's own connection moves them at this number. */
 const LOG_PAGES = 16_000;
 const SQLITE_DEFAULT_PAGES = 1000;
 
 const LOOK_MS = 1000;
-/** Changed rows that are worth a thread, which holds 20 MB: some 35 messages. */
+/** A thread holds 20 MB, and starts once so many rows have changed: some 35 messages. */
 const ENOUGH_ROWS = 400;
 
 interface Checkpoints {
   stop(): Promise<void>;
 }
 
-/** The thread lives for one checkpoint, or for as long as there is much to write. */
+/**
+ * Starts a thread when there is something to move. It ends after one checkpoint, or when the writing has calmed down.
+ */
 export function startCheckpoints(
   database: Database,
   path: string,
@@ -25,7 +27,7 @@ export function startCheckpoints(
   const leaveUntil = (pages: number) => database.once(`PRAGMA wal_autocheckpoint = ${pages}`).get();
   const changedRows = () => Number(database.prepare('SELECT total_changes() AS rows').get()?.rows);
   let running: { worker: Worker; ended: Promise<unknown> } | null = null;
-  // Whatever an earlier run has left in the log counts as well.
+  // -1 has the first look move what an earlier run has left in the log.
   let [moved, at] = [-1, now()];
 
   function begin() {
@@ -34,10 +36,10 @@ export function startCheckpoints(
       try {
         database.once('PRAGMA wal_checkpoint(PASSIVE)').get();
       } catch {
-        // The disk is full, for instance: the thread asks again.
+        // The disk may be full. The thread asks again.
       }
     });
-    // Nor by itself while the thread lives: after a snapshot there may be gigabytes to move.
+    // After a backup there may be gigabytes in the log, which the homeserver's own connection must not move.
     worker.once('online', () => leaveUntil(0));
     worker.unref();
     const ended = once(worker, 'exit')
@@ -58,7 +60,7 @@ export function startCheckpoints(
   const job = every('checkpoints', LOOK_MS, () => {
     const rows = changedRows();
     const isDue = rows - moved >= ENOUGH_ROWS || (rows > moved && Math.abs(now() - at) >= HOUR_MS);
-    // What comes while a thread ends may be too late for it.
+    // A thread that is about to end may miss new changes: the next look starts another one.
     if (running || !isDue) return;
     [moved, at] = [rows, now()];
     running = begin();
@@ -67,7 +69,7 @@ export function startCheckpoints(
   return {
     async stop() {
       job.stop();
-      // Until it has ended, this process must not.
+      // Keeps the process alive until the thread has emptied the log.
       running?.worker.ref();
       running?.worker.postMessage('stop');
       await running?.ended;

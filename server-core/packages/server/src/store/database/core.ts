@@ -23,18 +23,21 @@ import { applySchema } from './schema.ts';
 import { createSharedCommit, type SharedCommit } from './shared-commit.ts';
 import { type Inserted, isValue, sql } from './sql.ts';
 
-/** Rows whose names nobody asks for: as objects they cost several times as much. */
+/** Rows as arrays, for queries whose column names nobody needs: objects cost several times as much. */
 const AS_LISTS = true;
-/** Each message changes a page of the index over message ids, which are random: in SQLite's usual 2 MB most were read anew. */
+/**
+ * SQLite's usual cache has 2 MB. Each message changes a random page of the index over message ids, and most of those
+ * pages would be read from the disk again.
+ */
 const CACHE_KB = 16_000;
 const ASK_AGAIN_MS = 1000;
-/** A slow disk takes seconds. */
+/** After so long without an answer the disk counts as stuck. Slow disks take seconds. */
 const STUCK_MS = 10_000;
 
 export interface StoreOptions {
   now?: () => number;
   log?: (line: string) => void;
-  /** Of the program that opens it; tools name none. */
+  /** The release that opens the database, for the homeserver itself. Tools leave it out. */
   version?: string;
 }
 
@@ -46,17 +49,20 @@ export class StoreCore {
   readonly #logSync: LogSync | null;
   readonly now: () => number;
   readonly log: (line: string) => void;
-  /** By the place in the program where they are written. */
+  /** Prepared statements, by the place in the program where they are written. */
   readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
-  /** What was written into it since may be lost with it. */
+  /** Set when SQLite reports a damaged file. What was written since may be lost with it. */
   isDamaged = false;
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
-  /** The last number before each shared commit that the disk still works on. */
+  /** For each shared commit that the disk is still writing, the last number before it. */
   readonly #unsafe = new Set<{ readonly after: number }>();
-  /** Since when the disk has owed an answer. */
+  /** Since when a request to the disk has had no answer. */
   #askedAt = Number.POSITIVE_INFINITY;
-  /** Rows changed so far that no answer waits for; and of the others, how many are safe on the disk. */
+  /**
+   * `#unawaited`: how many changed rows no answer to a client waits for. `#safe`: how many of the others are safe on
+   * the disk.
+   */
   #unawaited = 0;
   #safe = 0;
 
@@ -65,13 +71,13 @@ export class StoreCore {
     this.log = log;
     this.dbPath = dbPathFor(path);
     if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-    // A start writes a little, and who can't sign in can't delete anything.
+    // A start writes a little. On a full disk it would fail, and nobody could sign in to delete anything.
     if (path && hasNoRoom(this.dbPath)) reserveOf(this.dbPath).freeReserve();
     this.database = new Database(this.dbPath);
     this.database.db.exec(`PRAGMA cache_size = -${CACHE_KB}`);
     this.#logSync = path ? createLogSync(this.dbPath) : null;
     this._together = createSharedCommit({
-      // Whoever shares a commit waits for the disk by itself.
+      // A shared commit waits for the disk itself, so `untilSafe` need not.
       transaction: (work) => this._unawaited(() => this._tx(work)),
       safe: () => this.#sync(),
       begin: () => {
@@ -95,15 +101,15 @@ export class StoreCore {
     return Math.max(top, Number.isSafeInteger(kept) ? kept : 0);
   }
 
-  /** For a statement that runs many times: its values stand apart. */
+  /** Prepares a statement that runs many times, each time with other values. */
   _p(sql: string): StatementSync {
     const statement = this.database.prepare(sql);
-    // The same text may have been read as lists.
+    // A query with this very text may have switched the statement to arrays.
     statement.setReturnArrays(false);
     return statement;
   }
 
-  /** Gives the number of rows that it changed. */
+  /** Gives the number of changed rows. */
   _run(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
     return Number(this.#use('run', parts, inserted).changes);
   }
@@ -121,17 +127,17 @@ export class StoreCore {
     return this.#use('all', parts, inserted);
   }
 
-  /** Whether there is such a row. */
+  /** Whether the query finds a row. */
   _has(parts: TemplateStringsArray, ...inserted: Inserted[]): boolean {
     return this.#use('get', parts, inserted, AS_LISTS) !== undefined;
   }
 
-  /** The one number that is asked for; 0 when there is none. */
+  /** The first column of the first row as a number; 0 without a row. */
   _number(parts: TemplateStringsArray, ...inserted: Inserted[]): number {
     return num(this.#use('get', parts, inserted, AS_LISTS)?.[0]);
   }
 
-  /** The first column. */
+  /** The first column of all rows, as texts. */
   _texts(parts: TemplateStringsArray, ...inserted: Inserted[]): string[] {
     return this.#use('all', parts, inserted, AS_LISTS).map((row) => String(row[0]));
   }
@@ -152,7 +158,7 @@ export class StoreCore {
     }
   }
 
-  /** Readers find a damage as well as writers. */
+  /** Remembers that the database is damaged, whether reading or writing has shown it. */
   #noted(error: unknown): unknown {
     this.isDamaged ||= isDatabaseBroken(error);
     return error;
@@ -166,7 +172,7 @@ export class StoreCore {
     }
   }
 
-  /** A statement without parts always has the same text, and is kept. */
+  /** Keeps the prepared statement unless its text was put together from parts, which may differ the next time. */
   #prepared(parts: TemplateStringsArray, inserted: readonly Inserted[]) {
     const known = this.#statements.get(parts);
     if (known) return { statement: known, values: inserted as SQLInputValue[] };
@@ -176,27 +182,30 @@ export class StoreCore {
     return { statement, values };
   }
 
-  /** A statement whose text depends on how many values it lists; never cached. */
+  /** Runs a statement whose text depends on the number of its values. It is not kept. */
   _once(sql: string): StatementSync {
     return this.database.once(sql);
   }
 
-  /** All or nothing. Inside a running transaction `work` joins it. */
+  /** Runs `work` in a transaction, or as a part of the one that is running. */
   _tx<T>(work: () => T): T {
     return this._noting(() => this.database.transaction(work));
   }
 
-  /** As `_tx`, in one transaction with whatever else arrives before the disk is free, and safe on it. */
+  /**
+   * Runs work in one transaction with everything else that comes before the disk is free. Resolves when it is safe on
+   * the disk.
+   */
   readonly _together: SharedCommit;
 
-  /** Rows changed since the connection was opened, without those of `_unawaited`. */
+  /** How many rows have changed since the start, without those of `_unawaited`. */
   #awaited(): number {
     return this._number`SELECT total_changes()` - this.#unawaited;
   }
 
   /**
-   * What is committed stays, and devices that are told of later messages first would never ask for it: a disk that refuses,
-   * as a full one may, is asked until it can.
+   * Waits until the commits so far are on the disk, and asks again each second when the disk refuses. To give up would
+   * lose messages: devices that hear of later ones first never ask for the earlier ones.
    */
   readonly #reached = joinedAfresh(async () => {
     this.#askedAt = performance.now();
@@ -213,7 +222,7 @@ export class StoreCore {
     }
   });
 
-  /** It refuses, or doesn't answer at all. */
+  /** True when the disk has refused or not answered for ten seconds. */
   get isDiskStuck(): boolean {
     return performance.now() - this.#askedAt > STUCK_MS;
   }
@@ -224,15 +233,12 @@ export class StoreCore {
     this.#safe = Math.max(this.#safe, changes);
   }
 
-  /**
-   * Resolves once a power cut can't take back what was changed so far: at once when that is on the disk already.
-   * Answers wait for it.
-   */
+  /** Resolves once a power cut can't undo the changes made so far. Answers to clients wait for it. */
   async untilSafe(): Promise<void> {
     if (this.#awaited() > this.#safe) await this.#sync();
   }
 
-  /** For changes whose loss harms nobody: no answer waits until they are on the disk. */
+  /** For changes whose loss harms nobody, such as last-seen times: answers to clients don't wait for them. */
   _unawaited<T>(work: () => T): T {
     const before = this.#awaited();
     try {
@@ -260,15 +266,18 @@ export class StoreCore {
   }
 
   /**
-   * How far the history may be told to devices. A power cut may take what follows, and its numbers would be given to
-   * other messages, which a device that has seen them would never ask for.
+   * The highest history number that devices may be told. A power cut could undo later ones, and their numbers would be
+   * given to other messages: a device that knows a number never asks for it again.
    */
   get safeSeq(): number {
     const [oldest] = this.#unsafe;
     return oldest ? oldest.after : this.seq;
   }
 
-  /** Call in the transaction of every deletion from a numbered table: the rows can then no longer show the head. */
+  /**
+   * Saves the last number that was given out. Each deletion from a numbered table calls it in its transaction, since
+   * the rows that are left may end with a lower number.
+   */
   keepSeq(): void {
     this._meta('seq', String(this.seq));
   }
@@ -277,7 +286,7 @@ export class StoreCore {
     try {
       this.keepSeq();
     } catch {
-      // Already closed, or the disk is full: every deletion has kept the number by itself.
+      // The database is closed already, or the disk is full. Every deletion has saved the number before.
     }
     try {
       this.#logSync?.close();
@@ -288,7 +297,10 @@ export class StoreCore {
   }
 }
 
-/** SQLite keeps larger whole numbers than can be read again: one row with such a time would spoil every list that holds it. */
+/**
+ * SQLite stores larger whole numbers than JavaScript can read. A single row with one would make every list that holds
+ * it unreadable.
+ */
 const isTooLarge = (value: SQLInputValue): value is number =>
   typeof value === 'number' && Math.abs(value) > Number.MAX_SAFE_INTEGER;
 const toReadable = (value: SQLInputValue): SQLInputValue =>
@@ -308,7 +320,7 @@ export const textOrNull = (value: SQLOutputValue | undefined): string | null =>
 /** A stored text; NULL reads as an empty one. */
 export const text = (value: SQLOutputValue | undefined): string => textOrNull(value) ?? '';
 
-/** Older versions stored what they were sent; an object nested deeper can't be written out again. */
+/** Older releases stored objects of any depth, and `JSON.stringify` fails on very deep ones. */
 const MAX_DEPTH = 1000;
 
 /** A stored JSON text; NULL or an unreadable text gives the default. */
@@ -330,9 +342,12 @@ export function readList<T>(text: SQLOutputValue | undefined): T[] {
   return Array.isArray(value) ? (value as T[]) : [];
 }
 
-/** A position that somebody else states; 0 for whatever is none. */
+/** Reads a history or queue position that a client states; 0 when it is none. */
 export const safePosition = (value: unknown): number => Math.max(0, Math.floor(Number(value))) || 0;
 
-/** A time that somebody else states; one from the future counts as now, or nothing could follow it. */
+/**
+ * Reads a time that a client or homeserver states. A time in the future counts as now: otherwise no later change could
+ * follow it.
+ */
 export const statedTime = (core: StoreCore, value: unknown): number =>
   Math.min(safePosition(value), core.now());

@@ -1,16 +1,16 @@
-/** Finding where a time begins among numbered rows. */
+/** Finds the first row of a user or room since a given time. */
 import { num, type StoreCore } from './core.ts';
 
 interface NumberedRows {
   readonly table: 'history' | 'channel_posts';
-  /** The column of the number, and that of the user or room whose rows they are. */
+  /** `number` is the column with the row's number, `owner` the one with the user or room. */
   readonly number: 'seq' | 'rseq';
   readonly owner: 'userId' | 'roomId';
 }
 
 /**
- * The least number, not below `from`, behind which no row is older than `at`. Times grow with numbers, so it is found by
- * halving: a walk through all that came since would hold up everybody.
+ * Gives the lowest number from which on no row is older than `at`. Times grow with the numbers, so halving finds it:
+ * walking through all rows would hold up everybody.
  */
 export function firstSince(
   core: StoreCore,

@@ -1,4 +1,4 @@
-/** Takes over the single JSON file in which an older version kept its whole state. */
+/** Imports the single JSON file in which an older release kept everything. */
 import { chmodSync, readFileSync, renameSync, statSync } from 'node:fs';
 import type { SQLInputValue } from '@tarvesk/platform';
 import { type Fields, fieldsOf, isFields, listOf as list, parseJson } from '@tarvesk/wire';
@@ -9,7 +9,7 @@ import { type StoreCore, toJson } from './core.ts';
 import { indexPostIds, numberPosts } from './migrations.ts';
 import { raw } from './sql.ts';
 
-/** False when a row of that key stands already. */
+/** Inserts a row. False when there is one with this key already. */
 type AddRow = (table: string, row: Record<string, SQLInputValue>) => boolean;
 
 const QUEUE_MAPS: [field: string, kind: string, dedup: (record: Fields) => string | null][] = [
@@ -38,18 +38,18 @@ export function importJsonFile(core: StoreCore): void {
   }
 
   try {
-    // It still holds every login in the clear.
+    // The file still has the token of every login in plain text.
     chmodSync(path, 0o600);
     renameSync(path, `${path}.migrated`);
   } catch {
-    // The database is marked: the file is not imported again wherever it lies.
+    // If the file can't be renamed, `migrated_from_json` still keeps it from being imported again.
   }
   core.log(`[store] мигрировано из ${path} → ${core.dbPath} (старый файл сохранён как ${path}.migrated)`);
 }
 
 /**
- * Adds what the database does not have yet. The file may be older than the database, when it could not be read at an
- * earlier start: a row that stands is the newer one. Gives how many rows needed another number than their own.
+ * Adds only what the database lacks. The file may be older than the database, if an earlier start couldn't read it.
+ * Gives how many messages and posts needed a new number.
  */
 function importState(core: StoreCore, state: Fields): number {
   const now = core.now();
@@ -63,7 +63,8 @@ function importState(core: StoreCore, state: Fields): number {
     core._has`SELECT 1 FROM ${raw(table)} WHERE userId = ${userId}`;
   const usersIn = (field: string) => entries(state[field]).filter(([userId]) => !has('tombstones', userId));
 
-  // Before the accounts: a login of the file must not open an account that was made since.
+  // Logins come before accounts. Otherwise a login from the file could open an account that somebody made later under
+  // the same name.
   for (const [token, login] of entries(state.tokens)) {
     const userId = text(fieldsOf(login).userId);
     if (!userId || has('accounts', userId) || has('tombstones', userId)) continue;
@@ -157,7 +158,7 @@ function importState(core: StoreCore, state: Fields): number {
   return renumbered;
 }
 
-/** Messages and posts keep their numbers, unless the database has given them to other rows. */
+/** Messages and posts keep their numbers, unless the database has given these to other rows. */
 function importNumbered(
   core: StoreCore,
   state: Fields,

@@ -1,8 +1,9 @@
 import { EARLIEST_NOW } from '@tarvesk/basics';
 
 /**
- * A computer that starts without the time learns it minutes later, or when somebody sets it. Whatever was dated until then would
- * seem to have outlived its time at once: so long the time goes on from `lastOn`, when the server noted it last.
+ * Some computers start without the right time and learn it minutes later. Messages dated meanwhile would seem decades
+ * old, and be deleted for their age. Until the clock is right, the time goes on from `lastOn`, when the homeserver last
+ * noted it.
  */
 export function knownTime(clock: () => number, lastOn: number): () => number {
   const opened = performance.now();

@@ -1,20 +1,20 @@
-/** How much one read may return: numbers of rows, and bytes where single rows can be large. */
+/** How much one read may return, in rows and in bytes. */
 import type { Row } from '@tarvesk/platform';
 import type { StoreCore } from './core.ts';
 import type { Sql } from './sql.ts';
 
-/** Read in one piece, while everybody else waits, whatever its number of rows: whoever asked goes on while there is more. */
+/** While a page is read, nobody else is served. Clients ask for the next page as long as there is more. */
 export const PAGE_BYTES = 2 * 1024 * 1024;
 
 export const bytesOf = (text: unknown): number => Buffer.byteLength(String(text ?? ''));
 
-/** 0, absent or no number gives the usual size; anything else is held within 1 and `max`. */
+/** The page size that a client asks for, at least 1 and at most `max`. Without a number it is `usual`. */
 export const pageSize = (wanted: unknown, usual: number, max: number): number => {
   const size = Number(wanted);
   return size ? Math.min(max, Math.max(1, Math.floor(size))) : usual;
 };
 
-/** Reads rows until their sizes reach `maxBytes`; the first row always comes through. */
+/** Reads rows until they have `maxBytes` together. The first row is always read, however large. */
 export function readWithin<Item>(
   core: StoreCore,
   { text, values }: Sql,
@@ -24,7 +24,7 @@ export function readWithin<Item>(
 ): Item[] {
   return core._noting(() => {
     const statement = core._p(text);
-    // Row by row costs several times as much, and pays only where the rest must stay unread.
+    // Reading row by row takes several times as long. It only pays when large rows are to be left unread.
     if (maxBytes === Infinity) return statement.all(...values).map(toItem);
     const items: Item[] = [];
     let bytes = 0;

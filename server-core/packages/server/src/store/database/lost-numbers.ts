@@ -1,15 +1,16 @@
-/** Whoever opens a database may have lost its last events, or all of them, of which devices have confirmed some already. */
+/** A power cut, or a database file that was deleted, may have lost events that devices have already confirmed. */
 import type { Database } from '@tarvesk/platform';
 
-/** Tables whose numbers devices confirm: edits, deletions and receipts; comments. */
+/** The tables whose row numbers devices confirm: events such as edits and receipts, and comments. */
 const COUNTED = ['queues', 'comments'] as const;
 
-/** Far more than are given out between two syncs of the disk. */
+/** Far more numbers than are given out between two writes to the disk. */
 const PERHAPS_LOST = 10_000;
 
 /**
- * Once more given out, such a number would count as known to those devices, and its event would never be shown. A server gives
- * out far fewer than a thousand numbers a second, so the time lies above all of them.
+ * Skips the numbers of lost events. A new event with such a number would count as confirmed, and devices would never
+ * show it. A homeserver gives out far fewer than a thousand numbers a second, so the time in milliseconds lies above
+ * all of them.
  */
 export function skipLostNumbers(database: Database, now: number): void {
   const begin = database.prepare(`INSERT INTO sqlite_sequence (name, seq)

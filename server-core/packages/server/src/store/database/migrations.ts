@@ -1,4 +1,4 @@
-/** One-time changes of rows that older versions wrote. */
+/** One-time changes of rows that older releases wrote. */
 
 import { DAY_MS } from '@tarvesk/basics';
 import { EDIT_WINDOW_MS } from '@tarvesk/wire';
@@ -14,14 +14,14 @@ import { POST_HEAD } from './record-fields.ts';
 import { raw } from './sql.ts';
 
 interface Migration {
-  /** Marks it as made. */
+  /** Set in `meta` when the change was made. */
   readonly key: MetaKey;
   readonly change: (core: StoreCore) => void;
 }
 
 /**
- * In the order in which they are made. A new one goes to the end, under `migration:` and a name of its own. Each leaves
- * older releases able to start, and bears being made again: an update may be taken back, and come again.
+ * The changes in their order. A new one goes to the end, under `migration:` and a name of its own. An update may be
+ * taken back and come again: so older releases must still start after each change, and each may be made twice.
  */
 const MIGRATIONS: readonly Migration[] = [
   { key: 'rseq:v1', change: numberPosts },
@@ -37,16 +37,17 @@ const MIGRATIONS: readonly Migration[] = [
 
 interface MigrateOptions {
   readonly migrations?: readonly Migration[];
-  /** Of the program that opens the database; tools name none. */
+  /** The release that opens the database, for the homeserver itself. Tools leave it out. */
   readonly version?: string;
 }
 
 /**
- * Each change is one transaction with its mark: it is made whole, and once, or again after an older release has written in
- * between.
+ * Makes each change in one transaction with its mark. It is made once, and again if an older release has written to the
+ * database since.
  */
 export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: MigrateOptions = {}): void {
-  // Whoever goes back in a checkout stays with the version: the changes that a program knows tell it from older ones.
+  // A developer who goes back to an older checkout has the same version number. The number of known changes tells the
+  // two apart.
   const program = version && `${version}.${migrations.length}`;
   const again = program !== undefined && beginOpening(core, program);
   completeLogins(core);
@@ -60,7 +61,10 @@ export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: M
   if (program !== undefined) endOpening(core, program);
 }
 
-/** At every start, since an older version may have run in between: its logins would lie here in the clear. */
+/**
+ * Replaces login tokens in plain text by their hashes. It runs at every start, since an older release may have run in
+ * between.
+ */
 function completeLogins(core: StoreCore): void {
   core._tx(() => {
     // All texts but those that begin with "h:", as ranges of the key.
@@ -73,7 +77,7 @@ function completeLogins(core: StoreCore): void {
   });
 }
 
-/** Continues each room's numbering over its posts that have no number yet, in the order of their `seq`. */
+/** Gives numbers to posts that have none, in the order in which they came, after the last number of their room. */
 export function numberPosts(core: StoreCore): void {
   core._once('CREATE TEMP TABLE unnumbered (seq INTEGER PRIMARY KEY, roomId TEXT, rseq INTEGER)').run();
   core
@@ -105,7 +109,7 @@ function storeOutboxAsRows(core: StoreCore): void {
   core._run`DELETE FROM meta WHERE k = 'outbox'`;
 }
 
-/** The old lists stay: without them an older release would let the administrator's drives forget what they hold. */
+/** The old lists stay. Without them an older release would have the administrator's drives delete what they hold. */
 function storeColdListsAsRows(core: StoreCore): void {
   const { listChunks } = coldChunkOps(core);
   const { putPack } = coldPackOps(core);
@@ -124,7 +128,7 @@ function storeColdListsAsRows(core: StoreCore): void {
   }
 }
 
-/** The old text stays, or an older release would let its phones sleep. */
+/** The old list stays. Without it an older release would wake no phone. */
 function storeEndpointsAsRows(core: StoreCore): void {
   const older = Object.entries(readJson<Record<string, unknown>>(core._meta('push:endpoints'), {}));
   const byUser = Map.groupBy(older, ([key]) => key.slice(0, key.indexOf('\0')));
@@ -134,12 +138,18 @@ function storeEndpointsAsRows(core: StoreCore): void {
   }
 }
 
-/** An older version takes a user to be in all of them, and he may have entered one again. */
+/**
+ * Forgets who had left rooms of other homeservers. An older release may have let a user enter one again without noting
+ * it.
+ */
 function forgetLeftRooms(core: StoreCore): void {
   core._run`UPDATE away_rooms SET leftAt = NULL`;
 }
 
-/** Older versions noted apart from the last-seen time when an owner last gave a sign of life. His trustees would be asked too early. */
+/**
+ * Older releases noted apart from the last-seen time when the owner of a digital legacy last gave a sign of life.
+ * Without it the trustees would be asked too early.
+ */
 function keepSignsOfLife(core: StoreCore): void {
   if (!core._has`SELECT 1 FROM pragma_table_info('last_seen') WHERE name = 'aliveAt'`) return;
   core._run`UPDATE accounts SET data = json_set(data, '$.legacy.proc.restartAt',
@@ -149,8 +159,8 @@ function keepSignsOfLife(core: StoreCore): void {
 }
 
 /**
- * What new devices had asked for waited in older versions. A removed user and a shorter period of an administrator wait no more; a
- * recovery phrase opens the account a day after it was made.
+ * Older releases let a new device's requests wait for a while. Now a user whom an administrator removed is signed out,
+ * an administrator's shorter period holds, and a new recovery phrase opens the account after a day.
  */
 function endTrials(core: StoreCore): void {
   core._run`DELETE FROM tokens WHERE userId IN (
@@ -164,13 +174,16 @@ function endTrials(core: StoreCore): void {
   core._run`DELETE FROM meta WHERE k = 'admin:shorter' OR (k > 'thrown:' AND k < 'thrown;')`;
 }
 
-/** Older versions note only when the author wrote the edit: it may have come as late as edits are taken. */
+/**
+ * Older releases note only when an edit was written. It may have arrived as late as edits are accepted, so that time is
+ * taken.
+ */
 function nameRoomsOfEdits(core: StoreCore): void {
   core._run`UPDATE post_edits SET changedAt = at + ${EDIT_WINDOW_MS},
     roomId = (SELECT roomId FROM channel_posts WHERE channel_posts.seq = post_edits.seq) WHERE roomId IS NULL`;
 }
 
-/** Posts of imported store files have no entry in the id index. Of several posts with one id the newest gets it. */
+/** Enters posts of imported files into the index of message ids. Of several posts with one id the newest is entered. */
 export function indexPostIds(core: StoreCore): void {
   core
     ._once(

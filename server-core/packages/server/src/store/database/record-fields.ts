@@ -1,32 +1,33 @@
-/** What the database itself reads in stored records: queries and indexes share these texts. */
+/** Fields that SQL reads from stored JSON records. Queries and indexes must use the same texts. */
 import { FEDERATION } from '@tarvesk/wire';
 import { member } from '../messages/envelope-fields.ts';
 
-/** In a room's record. */
+/** Fields of a room's record. */
 export const ROOM_OWNER = member('data', 'owner');
 export const ROOM_PRIVACY = member('data', 'privacy');
 export const ROOM_PERIOD = member('data', 'retention');
 
-/** In an account's record. */
+/** Fields of an account's record. */
 export const DELETION_DUE = member('data', 'deletion.at');
 export const LEGACY = member('data', 'legacy');
 
 /**
- * Id, deletion mark and section of a stored post as a JSON list. The index of the numbers holds it, so that lists of
- * them open no ciphertext. A change here builds that index anew, and large servers start later for it.
+ * The id, deletion mark and section of a post, as a JSON list. The index over post numbers holds them, so that lists of
+ * posts read no ciphertext. After a change of this text, large homeservers take longer for their next start: the index
+ * is built anew.
  */
 export const POST_HEAD =
   "CASE WHEN json_valid(data) THEN json_extract(data, '$.msgId', '$.del', '$.sec') ELSE '[]' END";
 
-/** Of the user to whom somebody has written. */
+/** The domain of the user to whom somebody has written. */
 export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";
 
-/** Of a request that waits for another homeserver: those of one line go out in their order. */
+/** The line of a request that waits for another homeserver. Requests of one line are sent in their order. */
 export const LINE = "substr(payer, 1, instr(payer || '>', '>') - 1)";
 
 /**
- * Requests that wait longer for a silent homeserver, since nobody would tell it later: what is gone or goes one day, who was
- * invited, and what trustees have to know.
+ * Requests that wait longer than others for a silent homeserver, since nothing else would ever tell it: deletions,
+ * auto-delete periods, invitations, and news for trustees.
  */
 const LASTING = [
   'delete',
@@ -38,5 +39,5 @@ const LASTING = [
   'legacy-evt',
 ].map((name) => FEDERATION + name);
 export const isLasting = (path: string): boolean => LASTING.includes(path);
-/** The same of a stored one. */
+/** The same test in SQL. */
 export const LASTS = `path IN (${LASTING.map((path) => `'${path}'`).join()})`;

@@ -1,19 +1,19 @@
-/** What nearly every request reads, and hardly any changes. */
+/** Caches records that nearly every request reads and hardly any changes. */
 import type { StoreCore } from './core.ts';
 
 const CHANGES = ['INSERT', 'UPDATE', 'DELETE'] as const;
 
 interface Read<Key extends readonly string[], Found> {
-  /** That of an SQL function; the triggers live as long as the connection. */
+  /** The name for an SQL function. Triggers call it when a table changes. */
   readonly name: string;
   readonly tables: readonly string[];
-  /** Of all that is remembered, in entries or as `sizeOf` counts. The oldest goes first. */
+  /** The most that is remembered, in records or as `sizeOf` counts. The oldest goes first. */
   readonly max: number;
   readonly sizeOf?: (found: Found) => number;
   readonly read: (...key: Key) => Found | null;
 }
 
-/** Remembers what `read` has found until one of the tables changes, whichever operation does that. */
+/** Remembers what `read` has found until one of the tables changes. */
 export function remembering<Key extends readonly string[], Found>(
   { database: { db } }: StoreCore,
   { name, tables, max, sizeOf = () => 1, read }: Read<Key, Found>,
@@ -43,7 +43,7 @@ export function remembering<Key extends readonly string[], Found>(
     const held = known.get(text);
     if (held !== undefined) return held;
     const found = read(...key);
-    // Until the running transaction has ended, what it shows may still be taken back.
+    // What a running transaction shows may still be undone.
     if (found === null || isChanging) return found;
     known.set(text, found);
     total += sizeOf(found);

@@ -1,4 +1,7 @@
-/** What takes something away goes on when the disk is full, and so does a start. */
+/**
+ * A file that keeps some room on the disk. When the disk is full it is deleted, so that the homeserver can still start
+ * and users can still delete something.
+ */
 import { createReserve, isDiskFull } from '@tarvesk/platform';
 import type { StoreCore } from './core.ts';
 
@@ -11,7 +14,7 @@ export function reserveOps({ path, dbPath }: StoreCore) {
   return {
     keepReserve: () => void (path && keepReserve()),
 
-    /** On a full disk the work is tried once more, with the reserve's room. */
+    /** Runs `work`, and on a full disk once more with the room of the reserve. */
     async makingRoom<T>(work: () => Promise<T>): Promise<T> {
       try {
         return await work();

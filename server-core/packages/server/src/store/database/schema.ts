@@ -121,7 +121,7 @@ const ADDED_COLUMNS = [
   ['post_edits', 'movedAt', 'INTEGER'],
 ] as const;
 
-/** Each index with what it covers. One whose text changes here is built anew in databases that have the old form. */
+/** Each index with its columns. When a text changes here, older databases build that index anew. */
 const INDEXES: Record<string, string> = {
   idx_tokens_user: 'ON tokens (userId)',
   idx_hist_msg: 'ON history (msgId, userId)',
@@ -139,10 +139,10 @@ const INDEXES: Record<string, string> = {
   idx_arch_u: 'ON archive (userId, useq)',
   idx_arch_c: 'ON archive (userId, chat, at) WHERE del = 0',
   idx_arch_live: 'ON archive (userId, octet_length(blob), useq) WHERE del = 0',
-  // The newest of a room first, without sorting: an entry's rowid stands behind its room.
+  // Rows of one room lie in the order in which they were made, so the newest are found without sorting.
   idx_cr_room: 'ON channel_reactions (roomId)',
   idx_cm_msg: 'UNIQUE ON comments (roomId, msgId)',
-  // With the mark, so that counting the comments on a post reads none of them.
+  // The deletion mark is in the index, so that comments are counted without being read.
   idx_cm_thr: 'ON comments (roomId, thread, id, del)',
   idx_ob_domain: 'ON outbox (domain, place, path) WHERE path IS NOT NULL',
   idx_ob_line: `ON outbox (domain, (${LINE}), place) WHERE path IS NOT NULL`,
@@ -157,7 +157,7 @@ const INDEXES: Record<string, string> = {
   idx_pl_at: `ON placed ((${LASTS}), at)`,
   idx_pl_newest: 'ON placed (domain, at)',
   idx_cp_r: `ON channel_posts (roomId, rseq, seq, at, (${POST_HEAD}))`,
-  // Here jobs find what is due without reading every record.
+  // These indexes show periodic jobs what is due, without reading every record.
   idx_acc_deletion: `ON accounts ((${DELETION_DUE})) WHERE (${DELETION_DUE}) > 0`,
   idx_acc_admin: 'ON accounts (userId) WHERE isAdmin = 1',
   idx_acc_legacy: `ON accounts (userId) WHERE (${LEGACY}) IS NOT NULL`,
@@ -169,14 +169,14 @@ const INDEXES: Record<string, string> = {
   idx_pin_user: 'ON drive_pin (userId)',
   idx_peers_peer: 'ON peers (peer)',
   idx_peers_domain: `ON peers (${PEER_DOMAIN}, userId)`,
-  // Holds all by which a chat's copies are told apart: finding a quiet chat in a long history opens no other envelope, nor does
-  // a new device's search for what is meant for it.
+  // All by which the chat and the device of a message are known. With it, finding a quiet chat in a long history reads
+  // no other message.
   idx_hist_chats: `ON history (userId, seq, toDevice, roomId, (${SENDER}), (${CHAT_PEER}))`,
 };
 
 const RETIRED_INDEXES = ['idx_mirror_home', 'idx_duty_domain', 'idx_hist_user'];
 
-/** Creates what is missing; a database of any older form comes out in today's form. */
+/** Creates missing tables, columns and indexes, also in databases of older releases. */
 export function applySchema(database: Database, log: (line: string) => void = () => {}): void {
   database.transaction(() => {
     database.db.exec(TABLES);
@@ -191,16 +191,16 @@ export function applySchema(database: Database, log: (line: string) => void = ()
 
 function applyIndex(database: Database, name: string, covered: string, log: (line: string) => void): void {
   const [unique, on] = covered.startsWith('UNIQUE ') ? ['UNIQUE ', covered.slice(7)] : ['', covered];
-  // SQLite keeps this very text of the statement.
+  // SQLite keeps the text of the statement as it was written, so it can be compared.
   const sql = `CREATE ${unique}INDEX ${name} ${on}`;
   const row = database.once("SELECT sql FROM sqlite_schema WHERE type = 'index' AND name = ?").get(name);
   if (row?.sql === sql) return;
-  // Whoever takes it for stuck and restarts it has it begin anew.
+  // An operator who takes the homeserver for stuck and restarts it makes it begin again.
   if (row) log('база данных перестраивается для новой версии: большая — несколько минут, не прерывайте');
   try {
     database.transaction(() => database.db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`));
   } catch (error) {
-    // It only saves time: a server that ran yesterday goes on with the old form until there is room.
+    // The disk is full. The homeserver goes on with the old form of the index, which is only slower.
     if (!row || !isDiskFull(error)) throw error;
     database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
   }

@@ -1,31 +1,36 @@
-/** Puts the writes of one turn of the event loop into one transaction: a busy server then commits once for many. */
+/**
+ * Joins all writes of one turn of the event loop in one transaction: a busy homeserver commits once for many messages.
+ */
 
 interface Waiting {
   readonly owner: string;
-  /** How many of its owner's came before it and waited as well. */
+  /** How many writes of the same owner were waiting before this one. */
   readonly round: number;
   work(): unknown;
   done(result: unknown): void;
   failed(error: unknown): void;
 }
 
-/** Then others have their turn, and the rest is for the next: another homeserver sends thousands of messages at once. */
+/**
+ * A transaction ends after so long, and the rest waits for the next one. Another homeserver may send thousands of
+ * messages at once.
+ */
 const LONGEST_MS = 20;
 
-/** With an owner, what he has asked for at once comes behind the first of everybody else. */
+/** Runs `work` in a shared transaction. An owner's second write comes after the first ones of all other owners. */
 export type SharedCommit = <T>(work: () => T, owner?: string) => Promise<T>;
 
 interface SharedCommitOptions {
   transaction: <T>(work: () => T) => T;
   /** Resolves once the commits made so far are safe. */
   safe: () => Promise<void>;
-  /** Called before each commit; what it returns, before anybody hears of that commit. */
+  /** Called before each commit. The function that it returns is called before anybody hears of the commit. */
   begin?: () => () => void;
 }
 
 /**
- * The promise settles once the work is committed and safe, so what depends on it may be told to others. `work` may run
- * twice and must change nothing but the database.
+ * The promise resolves once the write is safe on the disk, so that others may be told of it. `work` may run twice, and
+ * must change nothing but the database.
  */
 export function createSharedCommit({
   transaction,
@@ -34,7 +39,7 @@ export function createSharedCommit({
 }: SharedCommitOptions): SharedCommit {
   const waiting: Waiting[] = [];
 
-  /** Gives what tells each caller its result, of as many as there was time for. */
+  /** Runs as many writes as there is time for. Gives functions that tell the callers their results. */
   function run(batch: readonly Waiting[]): (() => void)[] {
     const until = performance.now() + LONGEST_MS;
     const hasTime = (done: readonly unknown[]) => done.length === 0 || performance.now() < until;
@@ -48,7 +53,7 @@ export function createSharedCommit({
     } catch (error) {
       const [first] = batch;
       if (first && batch.length === 1) return [() => first.failed(error)];
-      // One that fails must not take the others with it: each gets a transaction of its own, and its own error.
+      // When one write fails, the others must not fail with it: each gets a transaction of its own.
       const answers: (() => void)[] = [];
       for (const one of batch) if (hasTime(answers)) answers.push(...run([one]));
       return answers;
@@ -68,7 +73,7 @@ export function createSharedCommit({
     }
   }
 
-  // The next turn commits while the disk still works on this one: neither waits for the other.
+  // The next transaction may commit while the disk still writes this one.
   return <T>(work: () => T, owner = '') =>
     new Promise<T>((done, failed) => {
       if (waiting.length === 0) setImmediate(commit);

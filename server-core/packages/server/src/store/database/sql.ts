@@ -1,4 +1,4 @@
-/** Statements that are written with their values, and the parts from which longer ones are put together. */
+/** SQL statements written as templates, with their values in place. */
 import type { SQLInputValue } from '@tarvesk/platform';
 
 export class Sql {
@@ -16,8 +16,8 @@ export type Inserted = SQLInputValue | Sql;
 export const isValue = (one: Inserted): one is SQLInputValue => !(one instanceof Sql);
 
 /**
- * Whatever is inserted is a value, unless it is a part itself. A limit is written `${limit} + 0`: SQLite would plan the
- * statement anew on every call when the value stood alone.
+ * Inserted values are bound, never written into the text; only `Sql` parts are. A limit is written `${limit} + 0`,
+ * since SQLite would plan the statement anew each time for a limit that is a bound value alone.
  */
 export function sql(parts: TemplateStringsArray, ...inserted: readonly Inserted[]): Sql {
   let text = parts[0] ?? '';
@@ -30,5 +30,5 @@ export function sql(parts: TemplateStringsArray, ...inserted: readonly Inserted[
   return new Sql(text, values);
 }
 
-/** A text of this program, such as a list of columns. */
+/** A fixed text of this program, such as a list of columns, as a part of a statement. */
 export const raw = (text: string): Sql => new Sql(text, []);

@@ -1,11 +1,11 @@
-/** Deleting what is past its time from a whole table, a bounded part of its rows at each step. */
+/** Deletes expired rows from a whole table, a few hundred rows at a time. */
 import type { SQLInputValue } from '@tarvesk/platform';
 import { num, type StoreCore } from './core.ts';
 import { raw } from './sql.ts';
 
 const ROWS_A_STEP = 200;
 
-/** Gives the number of rows that each step deleted; between two steps everything else may run. */
+/** Gives the number of deleted rows after each step. Between two steps other requests are served. */
 export function* sweep(
   core: StoreCore,
   table: string,

@@ -1,8 +1,8 @@
-/** One device's position in one stream of events. Positions only move forward. */
+/** How far one device has confirmed one kind of event. The position only moves forward. */
 import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
 
-/** Clients without a device id share one slot. */
+/** Clients without a device id share one position. */
 const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '').slice(0, MAX_DEVICE_ID);
 
 /** The id of the last warning that the user's devices had got by that time. */

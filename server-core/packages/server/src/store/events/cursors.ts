@@ -18,7 +18,7 @@ export function cursorOps(core: StoreCore) {
     getAck: (userId: string, deviceId: Device): number | null => getCursor(userId, deviceId, 'ack'),
     ackDevice: (userId: string, deviceId: Device, seq: unknown): number =>
       moveCursor(core, userId, deviceId, 'ack', seq),
-    /** The id of the latest event in any queue. */
+    /** The id of the newest event of all users. */
     lastQueued: (): number => core._number`SELECT seq FROM sqlite_sequence WHERE name = 'queues'`,
     /** `login`: the login that confirms, by the stored form of its token. */
     ackQueue: (userId: string, deviceId: Device, kind: QueueKind, id: unknown, login?: string): number =>

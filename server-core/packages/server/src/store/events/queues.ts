@@ -1,4 +1,7 @@
-/** Durable events that are no messages: one queue per user and kind, read by each device through its own cursor. */
+/**
+ * Events that wait for a user's devices, such as edits, deletions and receipts. Each device has a position of its own
+ * in each kind.
+ */
 import { DAY_MS } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import {
@@ -29,7 +32,7 @@ const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${r
 
 const RULES: Record<QueueKind, QueueRule> = {
   receipt: { cap: 1000, isKeptLong: true },
-  /** A month of busy chats, with an edit for each device. */
+  /** Enough for a month of busy chats, with an edit for each device. */
   deletion: { cap: 20_000, isKeptLong: true },
   convpurge: { cap: 1000, isKeptLong: true },
   edit: {
@@ -76,11 +79,14 @@ interface DrainOptions {
   /** How many records to read of each queue; 0 for all. */
   limit?: number;
   maxBytes?: number;
-  /** The reader's login, by the stored form of its token. */
+  /** The hash of the reader's login token. */
   login?: string;
 }
 
-/** A queue is cut after about so many records, since that walks through all of its numbers: until then it may be longer. */
+/**
+ * Old records of a full queue are deleted only after each hundredth new event, since that reads all numbers of the
+ * queue. Until then it may be a little longer.
+ */
 const LOOK_EVERY = 100;
 
 const recordSize = (row: Row): number => String(row.rec).length;
@@ -111,7 +117,7 @@ export function queueOps(core: StoreCore) {
     });
   }
 
-  /** A new device starts with the last day: it has nothing older to edit, delete or confirm. */
+  /** A new device gets the events of the last day only: it has no older messages to edit or delete. */
   function firstContact(kind: QueueKind, userId: string, deviceId: string | null): number {
     const last = core._number`SELECT id FROM queues WHERE kind = ${kind} AND userId = ${userId}
       AND at < ${core.now() - DAY_MS} ORDER BY id DESC LIMIT 1`;
@@ -148,7 +154,10 @@ export function queueOps(core: StoreCore) {
     return new Set(rows.map((row) => row.kind));
   }
 
-  /** Drains several kinds at once; a device with nothing new costs a single read, and two for its login's warnings. */
+  /**
+   * Reads several kinds at once. For a device with nothing new that takes one query, and two more for the warnings of
+   * its login.
+   */
   const drainQueues = <Kind extends QueueKind = QueueKind>(
     userId: string,
     deviceId: string | null = null,
@@ -213,7 +222,7 @@ export function queueOps(core: StoreCore) {
     forgetLogin: (userId: string, provider: string, reqId: string): void =>
       forget('login', userId, loginKey(provider, reqId)),
 
-    /** Edits are kept long while their message is stored. */
+    /** Edits are kept for half a year while their message is stored, and otherwise for two weeks. */
     pruneQueues(): Generator<number> {
       const now = core.now();
       const isOld = `at < CASE WHEN kind IN (${KEPT_LONG}) OR (kind = 'edit' AND ${IS_STORED}) THEN ? ELSE ? END`;

@@ -1,4 +1,7 @@
-/** Destructive requests sent to other homeservers, kept so that the receiver can ask whether they came from here. */
+/**
+ * Requests to other homeservers that delete something. The other homeserver asks here whether a request is genuine
+ * before it obeys.
+ */
 import { reading } from '../database/columns.ts';
 import { num, type StoreCore } from '../database/core.ts';
 import { sweep } from '../database/sweep.ts';

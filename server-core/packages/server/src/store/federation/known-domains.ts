@@ -1,4 +1,4 @@
-/** Other homeservers that this one has to do with. */
+/** The other homeservers that users of this one deal with. */
 import type { StoreCore } from '../database/core.ts';
 import { PEER_DOMAIN } from '../database/record-fields.ts';
 import { raw, sql } from '../database/sql.ts';
@@ -7,11 +7,11 @@ const PREFIX = 'fedkey:';
 
 export const knownDomainOps = (core: StoreCore) => ({
   /**
-   * First those to which most users of `own` have written, then those met earliest: strangers can bring as many domains
-   * as they like, but neither of these.
+   * The domains to which most users here have written, then those that were known first. Strangers can invent domains,
+   * but can't bring one to the front.
    */
   closestDomains(own: string, limit: number): string[] {
-    // Nearly all rows are of letters to our own users: these are passed over.
+    // The rows of users who have written to somebody here are skipped in the index: they are nearly all.
     const writtenTo = (other: '<' | '>') =>
       sql`SELECT * FROM (SELECT ${raw(PEER_DOMAIN)} AS domain, count(DISTINCT userId) AS writers FROM peers
          WHERE ${raw(PEER_DOMAIN)} ${raw(other)} ${own} GROUP BY ${raw(PEER_DOMAIN)})`;

@@ -1,4 +1,4 @@
-/** Requests to other homeservers that wait for another try. */
+/** Requests to other homeservers that wait to be sent again. */
 import type { Row } from '@tarvesk/platform';
 import { FEDERATION, fieldsOf, isRoomId, nonEmpty } from '@tarvesk/wire';
 import { num, readJson, type StoreCore } from '../database/core.ts';
@@ -9,7 +9,7 @@ import { raw, sql } from '../database/sql.ts';
 interface Waiting {
   readonly id: string;
   readonly domain: string;
-  /** When it was queued; expiry counts from here. */
+  /** When the request was first queued. It expires by this time. */
   readonly at: number;
   readonly attempts: number;
 }
@@ -18,7 +18,7 @@ export interface PostItem extends Waiting {
   readonly kind?: undefined;
   readonly path: string;
   readonly body: Record<string, unknown>;
-  /** The sender has been told that the other server is silent. */
+  /** The sender was told that the other homeserver is silent. */
   readonly staleSent?: boolean;
 }
 
@@ -29,13 +29,13 @@ export interface MediaItem extends Waiting {
 
 export type OutboxItem = PostItem | MediaItem;
 
-/** A request with its place in the order of queueing. */
+/** `place` is its place in the queue. */
 export type QueuedPost = PostItem & { readonly place: number };
 
-/** Where the setting of a direct chat goes, and for whom it is. */
+/** A request that changes a setting of a direct chat. */
 export type ChatSetting = Pick<PostItem, 'domain' | 'path' | 'body'>;
 
-/** No user stands for the notices that name none. */
+/** `user` is empty for notices that are of no user, such as the news of a room. */
 export interface WaitingUser {
   readonly domain: string;
   readonly user: string;
@@ -45,10 +45,10 @@ const SEND = `${FEDERATION}send`;
 const RECEIPT = `${FEDERATION}receipt`;
 const ITEM = 'place, id, domain, path, at, attempts, staleSent, body';
 
-/** Whose requests stand in the line: no user's, where they tell of a room. */
+/** The user whose requests stand in a line; empty for the line of a room. */
 export const userIn = (line: string): string => (isRoomId(line) ? '' : line);
 
-/** The user who has caused a request. Strangers cause receipts in a user's name, and notices name no sender: these are not his. */
+/** The user who has caused a request. Receipts don't count: strangers cause them by writing to the user. */
 export const causerOf = ({ path, body }: ChatSetting): string | null =>
   path === RECEIPT ? null : nonEmpty(body.from);
 
@@ -59,7 +59,7 @@ function payerOf(item: ChatSetting | MediaItem): string {
   return causerOf(item) ?? `${line}>${item.domain}${item.path}`;
 }
 
-/** Requests of one user go out in their order, and so does the news of one room, and the notices that name neither. */
+/** The line of a request. Requests of one line are sent in their order: those of one user, and the news of one room. */
 export const lineOf = (item: ChatSetting): string => payerOf(item).split('>', 1)[0] ?? '';
 
 function toItem(row: Row): QueuedPost | (MediaItem & { place: number }) {
@@ -75,7 +75,7 @@ function toItem(row: Row): QueuedPost | (MediaItem & { place: number }) {
   return { ...waiting, path: String(row.path), body, ...(row.staleSent === 1 && { staleSent: true }) };
 }
 
-/** Each may be as long as a request: never more of them than fit into memory, or the next start would fail at them, too. */
+/** Removes expired requests, and gives as many as fit into memory: each may have megabytes. */
 export function takeExpired<Item>(
   core: StoreCore,
   table: 'outbox' | 'placed',
@@ -106,23 +106,26 @@ function toPost(row: Row | undefined): QueuedPost | null {
   return item && item.kind !== 'media' ? item : null;
 }
 
-/** Each may go to another server, whose names anybody can invent. */
+/** Copies of files that wait, for all homeservers together. */
 const MAX_COPIES = 5000;
 
 const copyBody = (mediaId: string): string => JSON.stringify({ mediaId });
 
-/** An item that waits already stays as it is. */
+/** A request that is queued already stays as it is. */
 export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
   const isMedia = item.kind === 'media';
   const body = isMedia ? copyBody(item.mediaId) : JSON.stringify(item.body);
-  // Only senders of messages are told of a silent server.
+  // Only senders of messages are told that the other homeserver is silent.
   const staleSent = isMedia || item.path !== SEND ? null : Number(item.staleSent === true);
   core._run`INSERT OR IGNORE INTO outbox (id, domain, path, payer, at, attempts, staleSent, body)
     VALUES (${item.id}, ${item.domain}, ${isMedia ? null : item.path}, ${payerOf(item)},
     ${item.at}, ${item.attempts}, ${staleSent}, ${body})`;
 }
 
-/** What goes out in the user's name, but not the news of what he has deleted; "?" is the character after ">". */
+/**
+ * Removes the requests of a user whose account ends. News of what the user has deleted stays. In the order of texts "?"
+ * follows ">".
+ */
 export function removeOutboxOf(core: StoreCore, userId: string): void {
   for (const table of ['outbox', 'placed']) {
     core._run`DELETE FROM ${raw(table)} WHERE (payer = ${userId} OR (payer >= ${`${userId}>`}
@@ -133,7 +136,10 @@ export function removeOutboxOf(core: StoreCore, userId: string): void {
 export const outboxOps = (core: StoreCore) => ({
   enqueueOutbox: (item: OutboxItem): void => insertOutboxItem(core, item),
 
-  /** The newest copies of media that wait, the oldest of them first. Whoever opens an older file gets it from its origin. */
+  /**
+   * The newest copies of files that wait, oldest first. Older ones are not sent ahead: a homeserver fetches the file
+   * when somebody opens it.
+   */
   outboxCopies: (): MediaItem[] =>
     core._all`SELECT ${raw(ITEM)} FROM outbox WHERE place IN (
       SELECT place FROM outbox INDEXED BY idx_ob_copy WHERE path IS NULL ORDER BY place DESC LIMIT ${MAX_COPIES}
@@ -149,7 +155,10 @@ export const outboxOps = (core: StoreCore) => ({
   /** The place of the newest item; 0 when there is none. */
   outboxEnd: (): number => core._number`SELECT max(place) FROM outbox`,
 
-  /** The first request for a server behind `after`, up to the place `end`, of one line or of all. */
+  /**
+   * The first request for a homeserver between the places `after` and `end`. With `line` only requests of that line
+   * count.
+   */
   nextOutbox(domain: string, after: number, end: number, line?: string): QueuedPost | null {
     const inLine = line === undefined ? raw('TRUE') : sql`(${raw(LINE)}) = ${line}`;
     const row = core._get`SELECT ${raw(ITEM)} FROM outbox WHERE domain = ${domain} AND ${inLine}
@@ -157,12 +166,15 @@ export const outboxOps = (core: StoreCore) => ({
     return toPost(row);
   },
 
-  /** The newest of a line; null when none waits here. */
+  /** The id of the last request in a line; null when none waits here. */
   lastOutbox: (domain: string, line: string): string | null =>
     core._texts`SELECT id FROM outbox WHERE domain = ${domain} AND (${raw(LINE)}) = ${line}
       AND path IS NOT NULL ORDER BY place DESC LIMIT 1`[0] ?? null,
 
-  /** Whose requests wait for which servers, here or on nodes. */
+  /**
+   * The users with waiting requests, and the homeservers for which these are. Requests on dead-drop nodes count as
+   * well.
+   */
   waitingUsers: (): WaitingUser[] =>
     core._all`SELECT domain, (${raw(LINE)}) AS user FROM outbox WHERE path IS NOT NULL
       UNION SELECT domain, (${raw(LINE)}) FROM placed`.map(({ domain, user }) => ({
@@ -170,7 +182,7 @@ export const outboxOps = (core: StoreCore) => ({
       user: userIn(String(user)),
     })),
 
-  /** The same for one server. */
+  /** The lines with waiting requests for one homeserver. */
   outboxLines: (domain: string): string[] =>
     core._texts`SELECT (${raw(LINE)}) FROM outbox WHERE domain = ${domain} AND path IS NOT NULL
       UNION SELECT (${raw(LINE)}) FROM placed WHERE domain = ${domain}`,
@@ -179,23 +191,23 @@ export const outboxOps = (core: StoreCore) => ({
     core._has`SELECT 1 FROM outbox WHERE domain = ${domain} AND (${raw(LINE)}) = ${line} AND path IS NOT NULL` ||
     core._has`SELECT 1 FROM placed WHERE domain = ${domain} AND (${raw(LINE)}) = ${line}`,
 
-  /** When the first request to a server was queued; 0 when none waits. Media copies say nothing about it. */
+  /** When the oldest request for a homeserver was queued; 0 when none waits. Copies of files don't count. */
   oldestOutbox: (domain: string): number =>
     core._number`SELECT at FROM outbox WHERE domain = ${domain} AND path IS NOT NULL ORDER BY place LIMIT 1`,
 
-  /** When the newest request to a server was queued that waits here or on nodes; 0 when none does. */
+  /** When the newest request for a homeserver was queued, here or on dead-drop nodes; 0 when none waits. */
   newestWaiting: (domain: string): number =>
     Math.max(
       core._number`SELECT at FROM outbox WHERE domain = ${domain} AND path IS NOT NULL ORDER BY place DESC LIMIT 1`,
       core._number`SELECT max(at) FROM placed WHERE domain = ${domain}`,
     ),
 
-  /** Whether the peer's server has yet to hear that the sender has erased the chat. */
+  /** Whether the peer's homeserver has yet to be told that the sender has erased the chat. */
   purgeWaits: (domain: string, from: string, to: string): boolean =>
     core._has`SELECT 1 FROM outbox WHERE payer = ${from} AND domain = ${domain} AND path LIKE '%/conv-purge'
       AND body ->> '$.to' = ${to}`,
 
-  /** The other server has the request, by whatever road. */
+  /** For a request that the other homeserver has received, by whatever way. */
   removeOutbox(id: string): void {
     for (const table of ['outbox', 'placed']) core._run`DELETE FROM ${raw(table)} WHERE id = ${id}`;
   },
@@ -204,7 +216,10 @@ export const outboxOps = (core: StoreCore) => ({
     core._run`UPDATE outbox SET attempts = attempts + 1 WHERE id = ${id}`;
   },
 
-  /** Removes the waiting settings of a chat or edits of a message that this one makes void: delivered later, they would undo it. */
+  /**
+   * Removes waiting requests that a newer one replaces: older settings of the same chat, or older edits of the same
+   * message. Sent later, they would undo it.
+   */
   removeOvertaken({ domain, path, body }: ChatSetting): void {
     for (const table of ['outbox', 'placed']) {
       core._run`DELETE FROM ${raw(table)} WHERE payer = ${String(body.from)} AND domain = ${domain}
@@ -215,7 +230,7 @@ export const outboxOps = (core: StoreCore) => ({
     }
   },
 
-  /** The next message for a server, up to the place `end`, whose sender was not yet told of its silence. */
+  /** The next message for a silent homeserver whose sender was not told yet. It is marked as told. */
   takeStaleOutbox(domain: string, end: number, before: number): PostItem | null {
     const row = core._get`UPDATE outbox SET staleSent = 1 WHERE place = (
         SELECT place FROM outbox WHERE domain = ${domain} AND staleSent = 0 AND at < ${before} AND place <= ${end}
@@ -223,7 +238,10 @@ export const outboxOps = (core: StoreCore) => ({
     return toPost(row);
   },
 
-  /** Removes items that were queued before `cutoffMs`, oldest first, and gives them; a few at a time. Those that last are apart. */
+  /**
+   * Removes requests that were queued before `cutoffMs`, and gives them: a few at a time, oldest first. With `lasts`
+   * only those that wait longer than others.
+   */
   pruneOutbox: (cutoffMs: number, limit = 100, lasts = false): OutboxItem[] =>
     takeExpired(core, 'outbox', { cutoffMs, limit, lasts }, toItem),
 });

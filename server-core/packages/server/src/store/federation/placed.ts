@@ -1,6 +1,6 @@
 /**
- * Requests that lie on dead-drop nodes until the other homeserver has confirmed them. Nodes are strangers' machines: until
- * then this server is the only one that surely keeps the request.
+ * Requests that lie on dead-drop nodes. They are kept here until the other homeserver has confirmed them, since nodes
+ * belong to strangers and may lose them.
  */
 import { FEDERATION, nonEmpty } from '@tarvesk/wire';
 import { reading } from '../database/columns.ts';
@@ -11,24 +11,27 @@ import { raw, sql } from '../database/sql.ts';
 import { sweep } from '../database/sweep.ts';
 import { type ChatSetting, takeExpired } from './outbox.ts';
 
-/** A confirmation takes at least one look of the other server into its mailbox. */
+/** The other homeserver looks for packets every 20 seconds, and confirms none sooner. */
 const FIRST_LOOK_MS = 20_000;
 const LOOK_TAKES_MS = 120_000;
-/** Longer than any node may bring a packet again. */
+/** No node brings a packet again after so long. */
 const REMEMBERED_MS = 31 * 86_400_000;
 
 const [SEND, EDIT] = [`${FEDERATION}send`, `${FEDERATION}edit`];
 
 /**
- * Which messages a newer request makes void, and what they have in common with it beside their author, where it names
- * one: sent again later, they would undo it.
+ * For each request that deletes messages, the fields by which these are known. Messages that wait are removed with
+ * them: sent later, they would bring back what is deleted.
  */
 const OVERTAKES: Readonly<Record<string, readonly ('to' | 'msgId')[]>> = {
   delete: ['to', 'msgId'],
   'delete-request': ['msgId'],
   'conv-purge': ['to'],
 };
-/** Messages of groups between the same two people are no part of their chat, nor are the keys that open those too. */
+/**
+ * Messages of a direct chat. Group messages between the same two people don't belong to it, nor do keys, which also
+ * open group messages.
+ */
 const IS_OF_CHAT = "body ->> '$.roomId' IS NULL AND body ->> '$.kind' IS NOT 'ek-share'";
 
 const toPlaced = reading({
@@ -37,14 +40,14 @@ const toPlaced = reading({
   path: String,
   body: (text): Record<string, unknown> => readJson(text, {}),
   at: num,
-  /** The sealed packet as nodes know it; empty once somebody has confirmed it. */
+  /** The id of the sealed packet on the nodes. Empty when it was confirmed. */
   blob: String,
   placedAt: num,
 });
 export type PlacedItem = ReturnType<typeof toPlaced>;
 
 export const placedOps = (core: StoreCore) => ({
-  /** Moves a request that waited in the outbox. False when it is no longer there. */
+  /** Moves a request from the outbox to here. False when it was no longer in the outbox. */
   placeOutbox: (id: string, blob: string): boolean =>
     core._tx(() => {
       const moved = core._run`
@@ -55,7 +58,10 @@ export const placedOps = (core: StoreCore) => ({
       return moved > 0;
     }),
 
-  /** The requests whose confirmation should be looked for now, as many as fit into memory. Nobody else gets them meanwhile. */
+  /**
+   * Gives requests of which a confirmation may have come, as many as fit into memory. They are not given again for two
+   * minutes.
+   */
   takeDuePlaced: (limit: number): PlacedItem[] =>
     core._tx(() => {
       const due = sql`SELECT ${toPlaced.names} FROM placed WHERE checkAt <= ${core.now()} ORDER BY checkAt LIMIT ${limit} + 0`;
@@ -74,12 +80,14 @@ export const placedOps = (core: StoreCore) => ({
       checkAt = ${core.now() + FIRST_LOOK_MS} WHERE id = ${id}`;
   },
 
-  /** Confirmed, but kept in case its server shows up and says otherwise. */
+  /**
+   * A confirmation has come over the nodes. The request is kept in case its homeserver says otherwise when it is back.
+   */
   settlePlaced(id: string): void {
     core._run`UPDATE placed SET blob = '', checkAt = ${Number.MAX_SAFE_INTEGER} WHERE id = ${id}`;
   },
 
-  /** The messages to this user, written until then, which another server has not confirmed yet. */
+  /** Messages that a user had written to another one by then, and that the other homeserver has not confirmed. */
   waitingMessages: (domain: string, from: string, to: string, until: number): string[] =>
     (['outbox', 'placed'] as const).flatMap((table) =>
       core._all`SELECT DISTINCT body ->> '$.msgId' AS msgId FROM ${raw(table)} WHERE payer = ${from}
@@ -90,7 +98,7 @@ export const placedOps = (core: StoreCore) => ({
   countPlaced: (): number =>
     core._number`SELECT count(*) FROM placed WHERE checkAt < ${Number.MAX_SAFE_INTEGER}`,
 
-  /** A line's messages for a server that it has not confirmed, in their order, behind the place `after`. */
+  /** The next unconfirmed message of a line for a homeserver, behind the place `after`. */
   nextPlacedMessage(domain: string, after: number, line: string): (PlacedItem & { place: number }) | null {
     const row = core._get`SELECT ${toPlaced.names}, place FROM placed WHERE domain = ${domain}
       AND (${raw(LINE)}) = ${line} AND place > ${after} AND path = ${SEND} ORDER BY place LIMIT 1`;
@@ -98,8 +106,8 @@ export const placedOps = (core: StoreCore) => ({
   },
 
   /**
-   * Forgets the messages that this request, signed at `signedAt`, has erased. They leave the outbox as well: brought
-   * ahead of a purge that had to wait, they would count as written after it.
+   * Removes messages that a purge or deletion has erased. They are removed from the outbox as well: sent after the
+   * purge, they would count as new messages.
    */
   removeErased({ domain, path, body }: ChatSetting, signedAt: number): void {
     const common = OVERTAKES[path.slice(FEDERATION.length)];
@@ -117,11 +125,14 @@ export const placedOps = (core: StoreCore) => ({
         core._run`DELETE FROM ${raw(table)} WHERE payer = ${author} AND ${erased}`;
   },
 
-  /** Removes requests that were first sent before `cutoffMs`, and gives them; a few at a time. Those that last are apart. */
+  /**
+   * Removes requests that were queued before `cutoffMs`, and gives them, a few at a time. With `lasts` only those that
+   * wait longer than others.
+   */
   prunePlaced: (cutoffMs: number, limit: number, lasts: boolean): PlacedItem[] =>
     takeExpired(core, 'placed', { cutoffMs, limit, lasts }, toPlaced),
 
-  /** Packets that were received and dealt with. */
+  /** Whether a packet from the nodes was received before. */
   isPacketHandled: (id: string): boolean => core._has`SELECT 1 FROM handled_packets WHERE id = ${id}`,
 
   rememberPackets(ids: readonly string[]): void {

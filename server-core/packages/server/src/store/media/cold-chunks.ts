@@ -1,9 +1,9 @@
-/** Chunks on the drive fleet that the cold tier must not lose sight of, on lists, in the order in which they came. */
+/** Lists of chunks that the homeserver has stored on the distributed drive. */
 import type { StoreCore } from '../database/core.ts';
 
 /**
- * To be deleted; to be deleted once no backup names them; on their way to the fleet, where after a crash nobody else knows
- * them; and what each of the administrator's own drives must hold.
+ * `delete`: to be deleted from the drive. `held`: to be deleted once no backup needs them. `trying`: being uploaded
+ * now; after a crash nobody else would know of them. `pins:…`: what one of the administrator's own drives must hold.
  */
 export type ChunkList = 'delete' | 'held' | 'trying' | `pins:${string}`;
 
@@ -21,7 +21,7 @@ export const coldChunkOps = (core: StoreCore) => ({
     });
   },
 
-  /** Those that came before a time, the first of them. */
+  /** The oldest chunks of a list. */
   listedChunks: (list: ChunkList, { before = Number.MAX_SAFE_INTEGER, limit = -1 } = {}): string[] =>
     core._texts`SELECT id FROM cold_chunks WHERE list = ${list} AND at < ${before} ORDER BY at, place
       LIMIT ${limit}`,
@@ -29,7 +29,7 @@ export const coldChunkOps = (core: StoreCore) => ({
   countChunks: (list: ChunkList): number =>
     core._number`SELECT count(*) FROM cold_chunks WHERE list = ${list}`,
 
-  /** Of more than `max`, the oldest go. */
+  /** Removes the oldest chunks, until `max` are left. */
   trimChunks(list: ChunkList, max: number): void {
     core._run`DELETE FROM cold_chunks WHERE place IN (
       SELECT place FROM cold_chunks WHERE list = ${list} ORDER BY at DESC, place DESC LIMIT -1 OFFSET ${max})`;

@@ -1,9 +1,9 @@
-/** Which small files lie in which pack on the drive fleet. */
+/** Packs on the distributed drive. Each holds several small files. */
 import { num, type StoreCore, textOrNull } from '../database/core.ts';
 
 export interface ColdPack {
   readonly id: string;
-  /** The sealed chunk and its nonce. */
+  /** The id of the sealed chunk, and its nonce. */
   readonly c: { readonly id: string; readonly n: string };
   readonly ep: string;
   readonly pin: string | null;
@@ -48,7 +48,10 @@ export const coldPackOps = (core: StoreCore) => {
         ({ file, off, len }) => [String(file), [num(off), num(len)]],
       ),
 
-    /** Gives the pack when this was its last file: it is forgotten then. */
+    /**
+     * Removes a file from its pack. If that was the last one, the pack is forgotten and returned, so that its chunk can
+     * be deleted.
+     */
     unpack(id: string, file: string): ColdPack | null {
       return core._tx(() => {
         const gone = core._get`DELETE FROM cold_packed WHERE pack = ${id} AND file = ${file} RETURNING len`;
@@ -61,7 +64,7 @@ export const coldPackOps = (core: StoreCore) => {
       });
     },
 
-    /** Packs that are mostly files which are gone. */
+    /** Packs in which more than half of the room belongs to deleted files. */
     sparsePacks: (): string[] => core._texts`SELECT id FROM cold_packs WHERE live * 2 < bytes`,
 
     countPacks: (): number => core._number`SELECT count(*) FROM cold_packs`,

@@ -1,4 +1,4 @@
-/** The account's sealed copies of its messages, which every device of the account can rebuild and follow. */
+/** The archive of an account: sealed copies of its messages, which every device of the account can read. */
 import type { Row } from '@tarvesk/platform';
 import { reading } from '../database/columns.ts';
 import { num, type StoreCore, safePosition, text } from '../database/core.ts';
@@ -9,7 +9,7 @@ const COPY = {
   msgId: String,
   at: num,
   ver: num,
-  /** Position of the last write, in the order that the whole server shares. */
+  /** The number of the last change. The whole homeserver counts together. */
   useq: num,
 };
 const toCopy = reading(COPY);
@@ -17,7 +17,7 @@ const toChange = reading({
   chat: String,
   del: (mark) => mark === 1,
   ...COPY,
-  /** Sealed with the account's key; empty once the message was forgotten. */
+  /** Sealed with the account's key. Empty when the message was deleted. */
   blob: text,
 });
 type ArchiveChange = ReturnType<typeof toChange>;
@@ -30,14 +30,14 @@ const ROWS_A_STEP = 2000;
 export type NewArchiveCopy = Pick<ArchiveChange, 'chat' | 'msgId' | 'at' | 'ver' | 'blob'>;
 
 export function archiveOps(core: StoreCore) {
-  /** Runs a write under the next number and takes that number only when a row was written. */
+  /** Writes a row with the next number. The number is used up only when the row was written. */
   function numbered(write: (useq: number) => number): boolean {
     const written = write(core.seq + 1) > 0;
     if (written) core.nextSeq();
     return written;
   }
 
-  /** All messages of one moment can be gigabytes, so each blob is read only when somebody looks at it. */
+  /** Messages of one moment may have gigabytes together, so each copy is read only when it is sent. */
   const toLazyCopy = (userId: string, chat: string, row: Row): ArchiveCopy => ({
     ...toCopy(row),
     get blob() {
@@ -48,7 +48,7 @@ export function archiveOps(core: StoreCore) {
   });
 
   return {
-    /** Forgotten messages never come back, and an older version never replaces a newer one. */
+    /** A deleted message never comes back, and an older version never replaces a newer one. */
     archivePut(userId: string, items: readonly NewArchiveCopy[]): { n: number; bytes: number } {
       return core._tx(() => {
         let n = 0;
@@ -70,7 +70,10 @@ export function archiveOps(core: StoreCore) {
       });
     },
 
-    /** Of all that the chat has by now, also of what was forgotten: it may be millions. */
+    /**
+     * Gives the ids of all messages that the chat has now, a few at a time, since there may be millions. Deleted ones
+     * are among them.
+     */
     *archivedIds(userId: string, chat: string, most: number): Generator<string[]> {
       const newest = core._number`SELECT max(rowid) FROM archive`;
       for (let last: Row | undefined = { msgId: '' }; last; ) {
@@ -81,7 +84,7 @@ export function archiveOps(core: StoreCore) {
       }
     },
 
-    /** Every message forgotten is a change that other devices see. */
+    /** Each deletion gets a number of its own, so that the other devices hear of it. */
     archiveForget(userId: string, chat: string, msgIds: readonly string[]): number {
       const now = core.now();
       const forget = (id: string) =>
@@ -97,7 +100,9 @@ export function archiveOps(core: StoreCore) {
       });
     },
 
-    /** `maxBytes` ends a page early; more remains while `archiveHead` lies beyond the last change given. */
+    /**
+     * A page ends early at `maxBytes`. There is more while `archiveHead` is higher than the last number on the page.
+     */
     archiveChanges(userId: string, after = 0, limit = 500, maxBytes = Infinity): ArchiveChange[] {
       return readWithin(
         core,
@@ -110,8 +115,8 @@ export function archiveOps(core: StoreCore) {
     },
 
     /**
-     * Newest first. The next page is asked by the last time given, so messages of one moment never lie on two pages,
-     * even when that makes a page longer.
+     * A page of a chat, newest messages first. Clients ask for the next page by the last time on this one. So all
+     * messages of that moment are on this page, even when it becomes longer.
      */
     archivePage(
       userId: string,
@@ -119,13 +124,13 @@ export function archiveOps(core: StoreCore) {
       before = 0,
       limit = 100,
     ): { items: Iterable<ArchiveCopy>; more: boolean } {
-      // By its message ids alone the planner would walk the whole chat for the rest of a moment.
+      // Without this index SQLite would read the whole chat to find the rest of a moment.
       const live = sql`SELECT ${toCopy.names} FROM archive INDEXED BY idx_arch_c
         WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
       const first = core._all`${live} AND at <= ${(safePosition(before) || Number.POSITIVE_INFINITY) - 1}
         ORDER BY at DESC, msgId DESC LIMIT ${limit} + 0`;
       const more = first.length === limit;
-      /** Millions may have the same time. */
+      /** Reads the rest of the last moment in steps: imported messages may all have the same time. */
       function* items(): Generator<ArchiveCopy> {
         for (let rows = first; rows.length > 0; ) {
           yield* rows.map((row) => toLazyCopy(userId, chat, row));
@@ -139,8 +144,8 @@ export function archiveOps(core: StoreCore) {
     },
 
     /**
-     * What was not forgotten, some at a time and in the order of the index that tells all of it. Blobs are ASCII, so their stored
-     * length is their length in characters.
+     * The sizes of all live copies, read from an index a few thousand at a time. Sealed copies are ASCII text, so bytes
+     * and characters are the same.
      */
     *archiveSizes(userId: string): Generator<Size[]> {
       const live = sql`SELECT octet_length(blob) AS bytes, useq FROM archive WHERE userId = ${userId} AND del = 0`;

@@ -1,4 +1,4 @@
-/** What is kept for each direct chat of a user. He can make millions of them: they are read some at a time. */
+/** Reads what is kept for each direct chat of a user, a few hundred at a time: there may be very many. */
 import type { Row } from '@tarvesk/platform';
 import type { StoreCore } from '../database/core.ts';
 import { raw, type Sql } from '../database/sql.ts';

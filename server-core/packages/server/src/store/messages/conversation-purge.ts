@@ -1,4 +1,4 @@
-/** Erasing one user's copies of a conversation, with all that would bring them back. */
+/** Erases a user's copies of a direct chat, and whatever would bring them back. */
 import { AppError, inChunks } from '@tarvesk/basics';
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
@@ -12,19 +12,19 @@ import { stretches } from './stretches.ts';
 export interface ConversationPurge {
   readonly peer: string | null;
   readonly msgIds: readonly string[];
-  /** Positions of direct messages, whichever chat they are of. Not for a purge that the peer asked for. */
+  /** Numbers of direct messages to erase, of any chat. Empty when the peer has asked for the purge. */
   readonly seqs: readonly number[];
-  /** The peer asked for it: it reaches nothing but that very chat. */
+  /** Set when the peer has asked for the purge: then nothing of another chat goes. */
   readonly strict: boolean;
-  /** What `thinConversation` has left of the chat. */
+  /** The numbers of the chat's last messages, as `thinConversation` gives them. */
   readonly rows: readonly number[];
-  /** What earlier steps have erased of it. */
+  /** The ids of messages that earlier steps have erased. */
   readonly before: readonly string[];
-  /** The last step looks through what waits for the user's devices. */
+  /** The last step also deletes events of the erased messages that wait for the user's devices. */
   readonly isLast: boolean;
 }
 
-/** The planner is told the way: without statistics it may walk all of a user's rows for each list. */
+/** The index is named, since SQLite may otherwise read all of a user's messages for each list. */
 const listed = (userId: string, ids: readonly string[]): Sql =>
   sql`FROM history INDEXED BY idx_hist_msg
     WHERE msgId IN (SELECT value FROM json_each(${JSON.stringify(ids)})) AND userId = ${userId}`;
@@ -36,9 +36,10 @@ export function purgeConversation(
   userId: string,
   { peer, msgIds, seqs, strict, rows, before, isLast }: ConversationPurge,
 ): { removed: number; msgIds: string[] } {
-  // The user's own copies of every chat name the user as their sender.
+  // Every message that the user has sent is stored with the user as its sender. Erasing "the chat with oneself" would
+  // take them all.
   if (peer === userId) throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
-  /** These ids must not come back. */
+  /** The ids of erased messages, which late copies must not bring back. */
   const purged = new Set<string>();
   let removed = 0;
 
@@ -50,10 +51,14 @@ export function purgeConversation(
     }
   }
 
-  /** A listed message that the user holds in another chat stays, and may come again there. */
+  /**
+   * Erases the listed messages in this chat. If the user has a message with the same id in another chat, it stays and
+   * may come again there.
+   */
   function eraseListed(ids: readonly string[]): void {
     if (!peer) return void erase(listed(userId, ids), ids);
-    // The user's own copies may name no chat. A peer can't tell whether they are of his.
+    // Older copies for the user's own devices name no chat. They go when the user asks for it, but not when the peer
+    // does.
     const ofChat = strict ? inChat(peer) : sql`(${inChat(peer)} OR ${inChat(userId)})`;
     erase(sql`${listed(userId, ids)} AND ${ofChat}`);
     const held = new Set(core._texts`SELECT msgId ${listed(userId, ids)}`);
@@ -83,8 +88,8 @@ const ROWS_LEFT = 500;
 const ROWS_A_STEP = 50;
 
 /**
- * Erases a long chat but for its last few hundred copies, and gives the id of each: at one stroke it would hold up everybody
- * for seconds. In the end it names the positions that are left.
+ * Erases a long chat up to its last few hundred messages, a few at a time: all at once would hold up everybody for
+ * seconds. Each step gives the ids of the erased messages, and the end the numbers of the rest.
  */
 export function* thinConversation(
   core: StoreCore,
@@ -113,7 +118,7 @@ export function* thinConversation(
   return found.map(({ seq }) => num(seq));
 }
 
-/** Waiting edits, deletions and receipts of purged messages would only bring up what is gone. */
+/** Deletes waiting edits, deletions and receipts of erased messages. Devices could do nothing with them. */
 function forgetEvents(
   core: StoreCore,
   userId: string,

@@ -1,4 +1,4 @@
-/** The rows of `history`: one stored copy of an envelope for one user. */
+/** Rows of the table `history`. Each holds one copy of a message for one user. */
 import type { Envelope } from '@tarvesk/wire';
 import { reading } from '../database/columns.ts';
 import { num, readJson, textOrNull } from '../database/core.ts';
@@ -11,9 +11,9 @@ export const toEntry = reading({
   at: num,
   roomId: textOrNull,
   msgId: textOrNull,
-  /** The one device this copy is for; null for a copy that every device of the account receives. */
+  /** The only device that gets this copy. Null means all devices of the account. */
   toDevice: textOrNull,
-  /** Null when the stored text cannot be read back. */
+  /** Null when the stored text is unreadable. */
   envelope: (text): Envelope | null => readJson(text, null),
 });
 export type HistoryEntry = ReturnType<typeof toEntry>;
@@ -35,7 +35,7 @@ export const chatOf = (
   { from, sp, roomId }: Pick<Envelope, 'from' | 'sp' | 'roomId'>,
 ): string => roomId || (from && from !== userId ? from : sp) || userId;
 
-/** The same in SQL. */
+/** The same as `chatOf`, in SQL. */
 export const CHAT = `coalesce(roomId, nullif(${SENDER}, userId), ${CHAT_PEER}, userId)`;
 /** Selects the copies of a chat. `chat` may also be a homeserver, which stands for all of its people. */
 export const inChat = (chat: string): Sql =>

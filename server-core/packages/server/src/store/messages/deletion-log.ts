@@ -1,4 +1,4 @@
-/** Who deleted what and how much, for administrators: counts and ids, never content. */
+/** A log for administrators: who has deleted how much. It has numbers and ids, and no content. */
 import { reading } from '../database/columns.ts';
 import { num, type StoreCore, safePosition, textOrNull } from '../database/core.ts';
 import { pageSize } from '../database/limits.ts';
@@ -6,7 +6,7 @@ import { pageSize } from '../database/limits.ts';
 const toEntry = reading({
   id: num,
   at: num,
-  /** Null for the server's own passes. */
+  /** Null when the homeserver has deleted something by itself. */
   userId: textOrNull,
   kind: String,
   target: textOrNull,
@@ -24,7 +24,7 @@ interface Deletion {
 const KEPT = 50_000;
 
 export const deletionLogOps = (core: StoreCore, random: () => number = Math.random) => ({
-  /** Never fails: the log must not disturb the deletion that it records. */
+  /** Never fails, so that a fault in the log stops no deletion. */
   logDel(kind: string, { userId = null, target = null, n = 1, detail = null }: Deletion = {}): void {
     try {
       core._run`INSERT INTO del_log (at, userId, kind, target, n, detail)
@@ -33,7 +33,7 @@ export const deletionLogOps = (core: StoreCore, random: () => number = Math.rand
       if (random() >= 0.02) return;
       core._run`DELETE FROM del_log WHERE id <= (SELECT id FROM del_log ORDER BY id DESC LIMIT 1 OFFSET ${KEPT})`;
     } catch {
-      // A full disk or a closed database shows itself in the deletion.
+      // When the disk is full or the database closed, the deletion itself reports it.
     }
   },
 

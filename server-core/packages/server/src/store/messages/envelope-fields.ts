@@ -1,6 +1,8 @@
-/** What the database itself reads in stored envelopes, as texts that queries and the history's index share. */
+/** Fields that SQL reads from stored envelopes. Queries and the index of the history must use the same texts. */
 
-/** A member of a JSON column; NULL where the text is unreadable, which would otherwise fail the whole statement. */
+/**
+ * Reads a field of a JSON column. An unreadable text gives NULL, where it would otherwise make the whole query fail.
+ */
 export const member = (column: string, name: string): string =>
   `CASE WHEN json_valid(${column}) THEN ${column} ->> '$.${name}' END`;
 

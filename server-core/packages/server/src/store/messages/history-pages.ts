@@ -1,4 +1,4 @@
-/** Reading history by chat: scrolling back, jumping to a message, and listing who wrote. */
+/** Reads the history of one chat in pages: for scrolling back, and for jumping to a message. */
 import type { Row } from '@tarvesk/platform';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
@@ -15,7 +15,7 @@ interface PageRequest {
   roomId?: string | null;
   before?: number;
   after?: number;
-  /** A position, or the id of a message. */
+  /** A history number or a message id. */
   around?: string | number | null;
   limit?: number;
   limitBefore?: number;
@@ -25,11 +25,11 @@ interface PageRequest {
 
 export interface HistoryPage {
   messages: HistoryEntry[];
-  /** Nothing older remains. */
+  /** True when there are no older messages. */
   oldest: boolean;
-  /** Nothing newer remains. */
+  /** True when there are no newer messages. */
   newest: boolean;
-  /** Around a point: whether the message itself is on the page, and its position. */
+  /** For a page around a message: whether that message is on the page, and its number. */
   found?: boolean;
   seq?: number;
 }
@@ -92,7 +92,7 @@ export function historyPageOps(core: StoreCore) {
     return core._all`${found} ORDER BY seq ${order} LIMIT ${limit} + 0`.map(toLazyEntry);
   }
 
-  /** Rows of one chat on one side of a position, nearest first. */
+  /** The rows of a chat before or after a number, the nearest first. */
   async function rows(
     chat: Chat,
     side: '<' | '>',
@@ -154,7 +154,10 @@ export function historyPageOps(core: StoreCore) {
       return rows({ userId, deviceId: null, parts }, '>', safePosition(since));
     },
 
-    /** Who wrote to the user in direct chats, latest first. "LIMIT -1" keeps the inner read within the index. */
+    /**
+     * The people who have written to the user in direct chats, the latest first. "LIMIT -1" keeps SQLite from reading
+     * the envelopes.
+     */
     async dmPeers(userId: string): Promise<DmPeer[]> {
       const peers = new Map<string, DmPeer>();
       for (const [low, high] of stretches(core, userId, '<', core.seq + 1)) {

@@ -84,7 +84,7 @@ export function historyPruningOps(core: StoreCore) {
         // Keys of the peer stay, since they also open later messages.
         if (copy.isKey) continue;
         if (copy.at < cutoff) expired.push({ ...copy, peer });
-        // A time from the future says nothing about what follows.
+        // A time in the future is wrong, and says nothing about the messages that follow.
         else if (copy.at <= now) done.add(peer);
       }
       const { at: reached } = copyAt(after);
@@ -162,7 +162,10 @@ export function historyPruningOps(core: StoreCore) {
       }
     },
 
-    /** Deletes from direct chats. `secondsOf` takes the stored name of a period; what is not finite deletes nothing. */
+    /**
+     * Deletes messages of direct chats. `secondsOf` turns the name of a period into seconds; where it is infinite,
+     * nothing is deleted.
+     */
     *pruneChats(secondsOf: (ttl: string) => number): Generator<number> {
       for (let userId = ''; ; ) {
         const row = core._get`SELECT userId FROM dm_retention WHERE userId > ${userId} AND ttl <> ''
@@ -173,7 +176,10 @@ export function historyPruningOps(core: StoreCore) {
       }
     },
 
-    /** Deletes messages of the rooms listed with the seconds of their periods, whoever holds a copy. */
+    /**
+     * Deletes messages of the given rooms from the histories of all users. `rooms` has the period of each room in
+     * seconds.
+     */
     *pruneRoomCopies(
       rooms: ReadonlyMap<string, number>,
       periodOf: (roomId: string) => RoomPeriod,

@@ -1,4 +1,4 @@
-/** Each user's stored message copies: storing one, finding it again, replacing it by an edit, deleting it. */
+/** The stored messages of each user: writing, finding, editing and deleting them. */
 import type { Row } from '@tarvesk/platform';
 import type { Envelope } from '@tarvesk/wire';
 import { num, type StoreCore, safePosition } from '../database/core.ts';
@@ -12,18 +12,18 @@ import { isInJournal } from './purge-journal.ts';
 interface NewCopy {
   roomId?: string | null;
   envelope: Envelope;
-  /** The envelope's JSON, for a caller that has it already. */
+  /** The envelope as JSON, if the caller has it already. */
   text?: string;
 }
 
-/** A stored copy whose envelope stays JSON text, ready to be put into a frame. */
+/** A stored message whose envelope stays text, since it is sent as it is. */
 export interface HistoryText {
   readonly seq: number;
   readonly at: number;
   readonly text: string;
 }
 
-/** What a user already holds of a message from the same sender in the same room. */
+/** What a user already has of a message. */
 interface HeldCopies {
   /** Whether there is a copy for the same target: then this one is a repetition. */
   readonly repeat: boolean;
@@ -36,8 +36,8 @@ interface HeldCopies {
 const PORTION_ROWS = 1000;
 
 /**
- * How far an inbox looks behind the large messages that fill a page of it, and how much it takes from there. Devices remember the
- * last 3000 that they have seen: what comes once more after that would be shown again.
+ * When large messages fill a page of the inbox, short messages from further behind come along. Clients remember the
+ * last 3000 messages that they have seen, and would show a message twice that comes again after more than that.
  */
 const AHEAD_ROWS = 2500;
 /** How many messages the inbox reads there. */
@@ -55,7 +55,7 @@ interface MessageMeta {
 const copies = (msgId: string | null): Sql =>
   sql`FROM history INDEXED BY idx_hist_msg WHERE msgId = ${msgId}`;
 
-/** Every message asks for it. */
+/** Prepared once, since every message needs it. */
 const HELD = `SELECT toDevice, roomId, ${KNOWN_SENDER} AS sender
   FROM history INDEXED BY idx_hist_msg WHERE msgId = ? AND userId = ?`;
 
@@ -124,7 +124,7 @@ export function historyOps(core: StoreCore) {
     appendHistory,
     findMessage,
 
-    /** Whether anybody here has a copy. */
+    /** Whether any user here has a copy of the message. */
     isMessageKnown: (msgId: string): boolean => core._has`SELECT 1 ${copies(msgId)} LIMIT 1`,
 
     historyTextSince,
@@ -203,7 +203,7 @@ export function historyOps(core: StoreCore) {
     historyHeadAt: (userId: string, at: number): number =>
       firstSince(core, { table: 'history', number: 'seq', owner: 'userId' }, userId, at + 1) - 1,
 
-    /** When the user's copies of this message were last edited; 0 for never. */
+    /** When this message of the user was last edited; 0 for never. */
     lastEditAt: (userId: string, { msgId, from, roomId }: Envelope): number =>
       core._number`SELECT max(coalesce(${raw(member('envelope', 'editedAt'))}, 0)) ${copies(msgId ?? null)}
         AND userId = ${userId} AND ${sameMessage(from, roomId)}`,
@@ -265,7 +265,10 @@ export function historyOps(core: StoreCore) {
       return entry && { at: entry.at, from: entry.envelope?.from ?? null, roomId: entry.roomId };
     },
 
-    /** Replaces the sender's own earlier copy in its place; a device that has none gets the edit as a new copy. */
+    /**
+     * Replaces the stored message by its edit, at the same place. A device that never had the message gets the edit as
+     * a new one.
+     */
     editMessage(userId: string, copy: NewCopy): { seq: number; at: number; updated?: true } {
       const { msgId, toDevice, from } = copy.envelope;
       if (!msgId) return appendHistory(userId, copy);
@@ -288,7 +291,7 @@ export function historyOps(core: StoreCore) {
         ${copies(msgId ?? null)} AND roomId = ${roomId ?? null} AND userId <> ${from}
         AND ${raw(KNOWN_SENDER)} = ${from}` > 0,
 
-    /** Who here has copies of the message in its room. */
+    /** The users here who have this message of the room. */
     holdersOf: (msgId: string, roomId: string, author: string | null): string[] =>
       core._texts`SELECT DISTINCT userId ${copies(msgId)} AND roomId = ${roomId}
         AND ${raw(KNOWN_SENDER)} IS ${author}`,

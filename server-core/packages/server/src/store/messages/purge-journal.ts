@@ -1,20 +1,23 @@
-/** Writing to the journal of deleted messages, which keeps late retries from bringing them back. */
+/** The journal of deleted messages. It keeps copies that arrive late from bringing a message back. */
 import { type Envelope, homeOf } from '@tarvesk/wire';
 import type { StoreCore } from '../database/core.ts';
 
 /**
- * Senders choose the ids, so an entry names the chat as well. One without stands for every direct chat: older releases wrote
- * no other, and a user may erase what he lists of any.
+ * Senders choose the message ids, so an entry names the chat as well. Without a chat it counts for all direct chats:
+ * older releases have written such entries, and users may delete messages by their ids alone.
  */
 const entryOf = (msgId: string, chat: string | null): string => (chat ? `${chat} ${msgId}` : msgId);
 
-/** In a room others may have written under the same id: what one of them has deleted keeps only his own from coming. */
+/**
+ * In a room several authors may use the same id. When one author's message is deleted, only copies from this author are
+ * kept out.
+ */
 export const byAuthor = (chat: string, author: string | null | undefined): string =>
   author && chat.startsWith('!') ? `${chat} ${author}` : chat;
 
 /**
- * Whether the message was deleted in this chat. An older homeserver deletes direct messages without naming the other side: that
- * holds for all of its users. Every message asks, so each entry is looked up by itself: any other form reads more.
+ * Whether the message was deleted in this chat. Some homeservers don't say with whom the chat was: then the entry
+ * counts for the chats with all of their users. There are four queries, since each is a quick look into the index.
  */
 export function isInJournal(
   core: StoreCore,
@@ -30,7 +33,7 @@ export function isInJournal(
       WHERE userId = ${userId} AND msgId = ${msgId} AND roomId IS ${roomId || null} AND server IS NULL`;
 }
 
-/** An id that stands in the journal already gets the new time. */
+/** Enters messages into the journal. An entry that exists gets the new time. */
 export function journalPurged(
   core: StoreCore,
   userId: string,

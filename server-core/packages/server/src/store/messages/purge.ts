@@ -1,4 +1,4 @@
-/** Erasing whole conversations and expired messages, and remembering what must not come back. */
+/** Erases whole chats, and notes which messages must not come back. */
 import { DAY_MS } from '@tarvesk/basics';
 import { type Envelope, ownCopyOfEdit, ownCopyOfPost, textsOf } from '@tarvesk/wire';
 import { reading } from '../database/columns.ts';
@@ -11,7 +11,7 @@ import { inChat } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
 import { byAuthor, isInJournal, journalPurged } from './purge-journal.ts';
 
-/** Everything of the chat up to `seq` is gone. */
+/** Says that everything up to `seq` in the chat with `peer` was erased. */
 const toMark = reading({ peer: String, seq: num, at: num });
 
 const forgetLocked = (
@@ -24,7 +24,10 @@ const forgetLocked = (
     AND msgId IN (SELECT value FROM json_each(${JSON.stringify(textsOf(msgIds))}))
     AND (${chat} IS NULL OR ${chat} IN (peer, roomId))`;
 
-/** Edits that wait for a user's devices, in the columns of `history`. Their keys begin with the message's id. */
+/**
+ * Edits that wait for the user's devices, with the same columns as the history. The key of an edit begins with the
+ * message id.
+ */
 const waitingEdits = (userId: string, msgId: string): Sql =>
   sql`SELECT id, userId, ${raw(member('rec', 'msgId'))} AS msgId, ${raw(member('rec', 'roomId'))} AS roomId,
       ${raw(member('rec', 'envelope'))} AS envelope
@@ -34,9 +37,10 @@ const waitingEdits = (userId: string, msgId: string): Sql =>
 export function purgeOps(core: StoreCore) {
   return {
     /**
-     * Purges one user's chat with a peer, and the messages listed by id or position. `strict` is for a purge that
-     * the peer asked for: it reaches nothing but that very chat, of which `rows` names the last copies, as
-     * `thinConversation` gives them. `before` names what earlier steps have erased.
+     * Erases messages of a user: those of the chat with `peer`, and those that are listed by id or number.
+     *
+     * `strict` means that the peer has asked for it: then nothing of another chat goes. `rows` are the last messages of
+     * the chat, as `thinConversation` gives them. `before` are the ids that earlier steps have erased.
      */
     deleteConversation(
       userId: string,
@@ -53,19 +57,20 @@ export function purgeOps(core: StoreCore) {
       return core._tx(() => {
         const purge = { peer, msgIds, seqs, strict, rows, before, isLast };
         const erased = purgeConversation(core, userId, purge);
-        // The peer has erased what tells of it on both sides.
+        // A time-locked text waits here to be opened later. The peer has erased the message to which it belongs.
         if (strict) forgetLocked(core, userId, erased.msgIds, peer);
         return erased;
       });
     },
 
-    /** To be called first; see there. */
+    /** Erases most of a long chat, before `deleteConversation` erases the rest. */
     thinConversation: (userId: string, peer: string, until: number) =>
       thinConversation(core, userId, peer, until),
 
     /**
-     * Takes a message out of one chat of a user, with what his own devices have of it and the edits that wait for them, and
-     * keeps it and the time-locked text that would still open it from coming back. Of several that bear the id only those of `author` go. False when there was none.
+     * Deletes a message from one chat of a user. With it go the copies for the user's own devices, waiting edits, and a
+     * time-locked text that would still open it. None of these comes back. If several messages of the chat have this
+     * id, only the one by `author` goes. False when there was none.
      */
     takeAway(userId: string, msgId: string, chat: string, author?: string | null): boolean {
       const own = ownCopyOfPost(msgId);
@@ -79,7 +84,8 @@ export function purgeOps(core: StoreCore) {
         core._run`DELETE FROM history INDEXED BY idx_hist_msg WHERE msgId = ${own} ${mine}`;
         core._run`DELETE FROM history INDEXED BY idx_hist_msg
           WHERE msgId > ${edits} AND msgId < ${`${edits}~`} ${mine}`;
-        // A device may end between the deletion and an edit, and would take that for a message which it never had.
+        // A device may be switched off after it has heard of the deletion. It would take a waiting edit for a new
+        // message.
         core._run`DELETE FROM queues WHERE id IN (
           SELECT id FROM (${waitingEdits(userId, msgId)}) WHERE msgId = ${msgId} AND ${inChat(chat)} ${by})`;
         journalPurged(core, userId, [msgId], byAuthor(chat, author));
@@ -92,15 +98,15 @@ export function purgeOps(core: StoreCore) {
     },
 
     /**
-     * These were deleted for everyone, and so is what would still go out of them, or open one. Gives how many of those
-     * there were.
+     * Notes that messages were deleted for everyone, and deletes scheduled messages with these ids. Gives how many of
+     * those there were.
      */
     markPurged(userId: string, msgIds: readonly unknown[], chat: string | null = null): number {
       journalPurged(core, userId, msgIds, chat);
       return forgetLocked(core, userId, msgIds, chat);
     },
 
-    /** Without a chat the id is gone from all direct ones. */
+    /** Whether the message was deleted in this chat. Without a chat: whether it was deleted in all direct chats. */
     isPurged: (
       userId: string,
       msgId: string | null | undefined,

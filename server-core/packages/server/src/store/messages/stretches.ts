@@ -1,11 +1,14 @@
-/** A user's stored copies, so many at a time: a chat may lie behind a million others, and nobody waits for such a walk. */
+/**
+ * Divides a user's history into ranges. A chat may lie behind a million messages of others, and reading them all at
+ * once would hold up everybody.
+ */
 import type { StoreCore } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
 
-/** Most chats that are opened are among the newest. */
+/** The first range is short, since most chats that are opened have new messages. */
 const [FIRST_ROWS, ROWS] = [1000, 10_000];
 
-/** The first and the last position of each stretch, from `position` on towards older or newer copies. */
+/** Gives the first and last number of each range, going from `position` to older or newer messages. */
 export function* stretches(
   core: StoreCore,
   userId: string,
