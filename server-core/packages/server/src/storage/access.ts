@@ -1,26 +1,26 @@
-/** What rooms and chats ask of the files that belong to them. */
+/** Who may add files to a room, to which chats a file belongs, and how a file is opened. */
 import { AppError, errorMessage, type Owner } from '@tarvesk/basics';
 import { homeOf, nonEmpty } from '@tarvesk/wire';
 import type { StorageManager } from './index.ts';
 import type { MediaReader } from './readers.ts';
 import { chatNamed, DRIVE_DAYS_MAX, driveDaysOf, type MediaTags, type Sending } from './tags.ts';
 
-/** How media see rooms; null stands for one that is not held here. */
+/** What files need to know of a room. Null is the answer for a room of another homeserver. */
 export interface RoomsOfMedia {
-  /** Why this user may not add files to the room; null when nothing stands against it. */
+  /** The reason why the user may not add files to the room, or null. */
   mediaRefusal(roomId: string, userId: string): string | null;
-  /** Within how many days the room's files must be on the drive fleet. */
+  /** After how many days the room's files must be on the distributed drive. */
   mediaDriveDays(roomId: string): number | null;
-  /** Whether somebody of that homeserver takes part; null for a room that lives elsewhere. */
+  /** Whether somebody of that homeserver is in the room. */
   hasMemberAt(roomId: string, domain: string): boolean | null;
 }
 
 interface UploadTarget {
   roomId?: unknown;
-  /** The days that the client proposes for a room that is not held here. */
+  /** The number of drive days that the client proposes for a room of another homeserver. */
   dd?: unknown;
   peer?: unknown;
-  /** The message that is to name the file. */
+  /** The id of the message that will name the file. */
   msgId?: unknown;
 }
 
@@ -30,7 +30,7 @@ interface AccessNeeds {
 }
 
 export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
-  /** The retention tags of an upload. Refuses one that the room does not take. */
+  /** The chat and the drive days that an upload is stored with. Fails when the user may not add files to the room. */
   groupMediaTag(me: string, { roomId, dd, peer, msgId }: UploadTarget): MediaTags {
     const msg = nonEmpty(msgId) ?? undefined;
     if (typeof roomId !== 'string' || roomId === '') {
@@ -44,8 +44,8 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
   },
 
   /**
-   * What another homeserver is told of a file's chats: those that its own people are in. Null when they are in none of them. Older
-   * ones don't say who asks.
+   * The chats of a file that another homeserver may hear of: those with its own people. Null when there is none. Older
+   * homeservers don't say who they are, and hear of all.
    */
   chatsFor(id: string, domain: string): readonly Sending[] | null {
     const chats = storage.chatsOf(id);
@@ -57,15 +57,15 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
     return theirs.length > 0 ? theirs : null;
   },
 
-  /** A room's later change of its drive days holds for files that are stored already. 0 for files without any. */
+  /** A room's new number of drive days also holds for files that were stored before. 0 for files without drive days. */
   groupDaysFor({ room, rdd }: { room: string | null; rdd: number }): number {
     if (!rdd) return 0;
     return (room && rooms.mediaDriveDays(room)) || rdd;
   },
 
   /**
-   * To read a file, also while it comes back from the drive fleet. Null when nobody has it any more; fails when it can't be had
-   * now. `reader` names who pays for the way.
+   * Opens a file for reading, also while it still comes back from the distributed drive. Null when the file doesn't
+   * exist; fails when it can't be had now. The way from the drive counts for `reader`.
    */
   async open(id: string, reader?: Owner): Promise<MediaReader | null> {
     try {

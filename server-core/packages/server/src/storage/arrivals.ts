@@ -1,4 +1,6 @@
-/** Files on their way back from the drive fleet. Whoever reads one need not wait until all of it is here. */
+/**
+ * Brings files back from the distributed drive. A film can be watched from its beginning while the rest still arrives.
+ */
 import { renameSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { AppError, BoundedMap, type Owner } from '@tarvesk/basics';
@@ -10,19 +12,22 @@ import { Slices, sliceLength } from './slices.ts';
 import { deleteFile, refusalOf, type Space } from './space.ts';
 import { writeWhole } from './uploads.ts';
 
-/** Fetched at once for one file. */
+/** How many parts of one file are fetched at the same time. */
 const SLICES_AT_ONCE = 4;
-/** Of files that only pass through: readers ask for small neighbouring parts, several at once. */
+/** Parts in memory of files that don't fit on the disk. Players ask for small pieces of the same part several times. */
 const SLICES_KEPT = { max: 32, ttlMs: 60_000 };
 
-/** On every disk: old films that somebody looks at must not end the snapshots of the database. */
+/**
+ * So much of each disk stays free. Otherwise old films that somebody watches would leave no room for backups of the
+ * database.
+ */
 const KEPT_FROM_COPIES = 512 * 1024 * 1024;
 
-/** Resolves when there is something to read. */
+/** Resolves when the first part is here. */
 type Arrival = (reader: Owner) => Promise<MediaReader>;
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
-  /** By the version of the file. */
+  /** The files on their way, each by its id and its time: it may be replaced meanwhile. */
   const arrivals = new Map<string, Arrival>();
   const versionOf = (id: string, { at }: MediaIndexEntry): string => `${id} ${at}`;
   const passed = new BoundedMap<string, Promise<Uint8Array>>({ ...SLICES_KEPT, now: core.now });
@@ -33,7 +38,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     index: number,
     reader: Owner,
   ): Promise<Uint8Array> {
-    // Asked anew each time: a pack may have been made again since.
+    // The entry is read again for each part, since the pack that holds the file may have been replaced.
     const { cold, bytes } = (core.isStill(id, entry) && core.index.get(id)) || entry;
     const slice = cold && (await core.cold?.fetch(cold, index, reader));
     if (slice?.length !== sliceLength(bytes, index))
@@ -41,13 +46,13 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     return slice;
   }
 
-  /** For a file that is larger than the free disk. */
+  /** Reads a file that is larger than the free disk, without storing it. */
   function passThrough(id: string, entry: MediaIndexEntry, reader: Owner): Arrival {
     const { bytes, nonce = '', mime = '' } = entry;
     function sliceAt(index: number): Promise<Uint8Array> {
       const name = `${versionOf(id, entry)} ${index}`;
       const slice = passed.get(name) ?? fetchSlice(id, entry, index, reader);
-      // Whoever was asked for last stays longest.
+      // Parts that were read last stay longest.
       passed.set(name, slice);
       slice.catch(() => passed.delete(name));
       return slice;
@@ -71,7 +76,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     if (!entry.cold || !core.cold) throw new AppError('файл на Tarvesk-Drive, а сборка не настроена');
     const { bytes, nonce = '', mime = '' } = entry;
     const path = space._pickPath();
-    // A cache that the drive tier drops again: it is written even when the storage stays over its limit.
+    // The file is a copy that may be deleted again at any time, so the storage may go over its limit for it.
     space._evictUntilFits(bytes);
     if (!space.makeRoomOn(path, bytes, KEPT_FROM_COPIES)) return passThrough(id, entry, reader);
     const file = blobs.newIncomingFile(path);
@@ -104,7 +109,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       space.hold(file, bytes);
       try {
         await fetchAll();
-        // Deleted or replaced meanwhile: the fetched bytes belong to nothing.
+        // The file was deleted or replaced while it was on its way.
         if (!core.isStill(id, entry)) return;
         const { cold } = core.index.get(id) ?? entry;
         core.update(id, { path, local: true, la: core.now(), cold: cold && { ...cold, at: core.now() } });
@@ -118,7 +123,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
     }
 
-    // Of a failure every reader learns from the slices.
+    // Readers hear of a failure from `slices`.
     void store()
       .catch(() => {})
       .finally(() => arrivals.delete(versionOf(id, entry)));
@@ -146,15 +151,15 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       return entry !== undefined && isLocalEntry(entry);
     },
 
-    /** Looks at the disk: a cached copy may be gone although the index doesn't know it yet. */
+    /** Whether the file is on the disk. The index may not know yet that the copy was deleted. */
     hasLocalFile(id: string): boolean {
       const entry = core.index.get(id);
       return entry !== undefined && hasFile(id, entry);
     },
 
     /**
-     * For reading a blob of any size from any position; null when nobody has the file any more. `reader` names who pays for the
-     * way back from the drive.
+     * Opens a file for reading from any position, also while it comes back from the drive. Null when the file doesn't
+     * exist. The way from the drive counts for `reader`.
      */
     async openBlob(id: string, reader: Owner = ['']): Promise<MediaReader | null> {
       const entry = core.index.get(id);
@@ -163,7 +168,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       const { bytes, nonce = '', mime = '' } = entry;
       const file = await openFile(blobFile(id, entry)).catch(() => null);
       if (file) return readerOf({ meta: { bytes, nonce, mime }, file, turn: () => core.turn(reader) });
-      // It may have moved to the drive just now.
+      // The file may have moved to the distributed drive just now.
       const now = core.index.get(id);
       return now?.cold && core.cold ? openArrival(id, now, reader) : null;
     },

@@ -1,4 +1,4 @@
-/** Putting a complete file in its place, so that a crash at any point leaves the old blob or the new one. */
+/** Puts a complete file in its place. A crash at any moment leaves either the old file or the new one. */
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { AppError } from '@tarvesk/basics';
@@ -15,18 +15,18 @@ import { isSafeId, type Told, tagOf } from './tags.ts';
 export interface MediaMeta extends Told {
   nonce?: string | undefined;
   mime?: string | undefined;
-  /** The user who brings a file of this server. */
+  /** The user who has uploaded the file here. */
   owner?: string | undefined;
-  /** Which upload the file was. */
+  /** The mark of the upload, by which a repeated request finds its file. */
   up?: string | undefined;
 }
 
 export type Blobs = ReturnType<typeof blobOps>;
 
-/** Each entry is read and written as a whole. */
+/** Longer texts are left out, since each entry of the index is read as a whole. */
 const shortOrNone = (text: string): string => (text.length > 512 ? '' : text);
 const STAGED_RE = /^([\w-]+)\.(\d+)\.new$/;
-/** Nobody else's file has such a name: an operator may name a folder that holds other things too. */
+/** Temporary files have such names. An operator may name a folder that also holds other things. */
 const INCOMING_RE = /^[0-9a-f]+\.in$/;
 
 export const blobOps = (core: StorageCore, space: Space) => {
@@ -43,7 +43,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
     if (!space._evictUntilFits(bytes)) throw storageFull(fullText);
   }
 
-  /** For a file that another homeserver is about to send: the disk may have less room than the limit leaves. */
+  /** For a file that another homeserver is about to send. The disk may have less room than the storage's limit. */
   function requireRoomAhead(id: string, bytes: number, origin: string): void {
     requireRoom(id, bytes);
     if (!space.makeRoomOn(space._pickPath(), bytes)) throw storageFull();
@@ -51,7 +51,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
   }
 
   function newEntry(id: string, path: string, bytes: number, meta: MediaMeta): MediaIndexEntry {
-    // The staged file is known by its time, so two versions of a blob never share one.
+    // The time tells two versions of a file apart, so each has its own.
     const now = core.now();
     const at = core.index.get(id)?.at === now ? now + 1 : now;
     const { mime = '', nonce = '', owner, up } = meta;
@@ -62,7 +62,10 @@ export const blobOps = (core: StorageCore, space: Space) => {
     return entry;
   }
 
-  /** The index on disk names the staged file before it takes the old one's place: a restart in between finishes the step. */
+  /**
+   * The index names the new file before it replaces the old one. If the homeserver ends in between, its next start
+   * finishes the step.
+   */
   function commit(id: string, entry: MediaIndexEntry): void {
     const old = core.index.get(id);
     try {
@@ -78,14 +81,14 @@ export const blobOps = (core: StorageCore, space: Space) => {
     releaseCold(id, old);
   }
 
-  /** The staged file may go only once the index no longer names it. */
+  /** First the index must no longer name the new file. Only then is it deleted. */
   function undo(id: string, entry: MediaIndexEntry, old: MediaIndexEntry | undefined): void {
     try {
       core.change(() => core.replace(id, old));
       core.index.settle(id, entry);
       deleteFile(stagedFile(id, entry));
     } catch {
-      // The next start decides by the index it finds.
+      // The next start finds out from the index which file counts.
     }
   }
 
@@ -98,7 +101,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
         id,
       );
     } catch {
-      // What stays behind on the drive fleet costs room there, not here.
+      // Chunks that stay on the distributed drive take no room here.
     }
   }
 
@@ -117,18 +120,18 @@ export const blobOps = (core: StorageCore, space: Space) => {
     requireRoomAhead,
     putRaw,
 
-    /** Makes a complete file from the incoming folder of `path` the blob. Other work goes on while the disk is waited for. */
+    /** Stores a complete temporary file under its id. Other requests are served while the disk works. */
     async adoptFile(id: string, file: string, path: string, bytes: number, meta: MediaMeta): Promise<string> {
       const isRemoved = core.removals.watch(id, meta);
       const entry = newEntry(id, path, bytes, meta);
       const staged = stagedFile(id, entry);
       renameSync(file, staged);
       try {
-        // The index is about to name the file, and may be on another disk.
+        // The index may be on another disk, so the file's name must be safe before the index mentions it.
         await syncNames(dirname(staged));
         await core.index.announce(id, entry);
         if (isRemoved()) throw removed();
-        // Others may have taken the room meanwhile.
+        // Other files may have taken the room meanwhile.
         requireRoom(id, bytes);
       } catch (error) {
         undo(id, entry, core.index.get(id));
@@ -140,7 +143,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
 
     newIncomingFile: (path: string): string => join(incomingFolder(path), `${randomHex(12)}.in`),
 
-    /** Deletes file and entry. */
+    /** Deletes a file, with its entry in the index. */
     removeEntry(id: string): boolean {
       const entry = core.index.get(id);
       if (!entry) return false;
@@ -151,8 +154,8 @@ export const blobOps = (core: StorageCore, space: Space) => {
     },
 
     /**
-     * Ends what a crash interrupted in a folder: a staged file that the index names moves into place. Files that the operator has
-     * moved here, or restored from a copy, are in the index with the folder where they were.
+     * Finishes what a crash has interrupted in a folder. It also finds files that the operator has moved here from
+     * another folder.
      */
     recoverFolder(path: string): void {
       const isWhole = (id: string, { bytes }: MediaIndexEntry, folder: string) =>

@@ -1,15 +1,15 @@
-/** Files that also live on the drive fleet: letting their local copies go, and choosing the next ones. */
+/** Which files move to the distributed drive next, and which of those that are there lose their copy here. */
 import { DAY_MS } from '@tarvesk/basics';
 import { blobFile, isLocalEntry, type StorageCore } from './core.ts';
 import type { ColdDescriptor, MediaIndexEntry } from './media-index.ts';
 import { deleteFile } from './space.ts';
 
 interface DriveCandidates {
-  /** How long after its upload a file may stay here only. */
+  /** How long after its upload a file may be on this homeserver alone. */
   delayMs: number;
   limit?: number;
   cacheGraceMs?: number;
-  /** Files without drive days as well. */
+  /** With files that have no drive days. */
   all?: boolean;
 }
 
@@ -19,14 +19,14 @@ interface ColdCandidates {
   limit?: number;
 }
 
-/** What became of a file on the drive fleet. */
+/** The result of moving a file to the distributed drive. */
 export interface ColdMove {
   id: string;
-  /** As it was when the work on it began: the file may have been replaced since. */
+  /** The entry from when the work began. The file may have been replaced since. */
   entry: MediaIndexEntry;
-  /** Where it is now; none when the fleet has lost it. */
+  /** Where the file is now. Undefined when the drive has lost it. */
   cold: ColdDescriptor | undefined;
-  /** The local copy goes. */
+  /** Whether the copy here is deleted. */
   leaves: boolean;
 }
 
@@ -39,7 +39,10 @@ export const coldOps = (core: StorageCore) => {
   ];
 
   return {
-    /** A crash leaves a copy that counts as dropped, or one that is there: see `hasFile`. */
+    /**
+     * First the index says that the copy is gone, then the copy is deleted. After a crash in between `hasFile` looks at
+     * the disk.
+     */
     dropLocal(id: string): boolean {
       const entry = core.index.get(id);
       if (!entry?.cold || !isLocalEntry(entry)) return false;
@@ -50,8 +53,8 @@ export const coldOps = (core: StorageCore) => {
     },
 
     /**
-     * Writes down where files are now, all of them or none, and only then deletes local copies. Gives those that were still
-     * the same files. After a failure the old state holds, but the disk may know either: see `confirmIndex`.
+     * Notes where files are now, for all of them or none, and then deletes their copies here. Gives the files that were
+     * not replaced meanwhile. When it fails, the disk may have either state: `confirmIndex` clears that up.
      */
     settleCold(moves: readonly ColdMove[]): ColdMove[] {
       const settled = moves.filter(({ id, entry }) => core.isStill(id, entry));
@@ -72,14 +75,14 @@ export const coldOps = (core: StorageCore) => {
       return settled;
     },
 
-    /** Makes sure that the disk knows no other index than the one that is read here, or fails. */
+    /** Has the disk write the state that counts here, or fails. */
     confirmIndex: (): void => core.clear(core.index.confirm),
 
-    /** Files not read for a while, oldest access first. */
+    /** The files that were not read for a while, those read longest ago first. */
     coldCandidates: (options: ColdCandidates) =>
       core.index.chosen('unread', unread(options), options.limit ?? 50),
 
-    /** Files whose time on this server alone is over, oldest upload first. */
+    /** The files that must move to the drive by now, oldest upload first. */
     groupDriveCandidates: (options: DriveCandidates) =>
       core.index.chosen('due', due(options), options.limit ?? 200),
 

@@ -1,4 +1,4 @@
-/** Which uploads have become files: a client that got no answer asks again, and must not end up with two files or none. */
+/** Remembers which uploads have become files. A client that got no answer asks again, and must get the same file. */
 import { basename } from 'node:path';
 import { BoundedMap } from '@tarvesk/basics';
 import type { StorageCore } from './core.ts';
@@ -7,7 +7,7 @@ import { hashOf } from './foreign.ts';
 const REMEMBERED_MS = 24 * 3_600_000;
 const MAX_REMEMBERED = 20_000;
 
-/** Short: it stands with its file in the index, so that a restart changes nothing. */
+/** The mark of an upload. It is stored with the file, so that a restart forgets nothing. */
 export const uploadMark = (part: string): string => hashOf(basename(part)).slice(0, 20);
 
 export class FinishedUploads {
@@ -19,12 +19,12 @@ export class FinishedUploads {
       this.#files.set(up, Promise.resolve(id));
   }
 
-  /** The file that the upload became, or is becoming. */
+  /** The file that the upload has become, or is about to become. */
   get(mark: string): Promise<string> | undefined {
     return this.#files.get(mark);
   }
 
-  /** Notes the file that is being made of an upload. */
+  /** Notes that an upload is becoming a file. */
   add(mark: string, storing: Promise<string>): Promise<string> {
     this.#files.set(mark, storing);
     storing.catch(() => this.#files.get(mark) === storing && this.#files.delete(mark));

@@ -1,4 +1,4 @@
-/** The homeserver's media files: encrypted blobs in several folders under one limit, behind one object. */
+/** Media files, all of them encrypted by clients. They lie in one or several folders, and have one limit together. */
 import { dirname, join } from 'node:path';
 import { every, type PeriodicJob } from '@tarvesk/basics';
 import { arrivalOps } from './arrivals.ts';
@@ -56,7 +56,7 @@ export class StorageManager extends StorageCore {
   constructor(options: StorageOptions = {}) {
     super(options);
     Object.assign(this, storageOps(this));
-    // Files may have moved with the list, while the settings still name the former folder.
+    // An operator may have moved files together with the index, while the settings still name the old folder.
     for (const path of new Set([...this.paths, dirname(this.index.file)])) this._recoverFolder(path);
     this.expireUploads();
     this.#expiry = every('unfinished uploads', EXPIRE_UPLOADS_MS, () => this.expireUploads());
@@ -77,7 +77,10 @@ export class StorageManager extends StorageCore {
     if (this.index.has(id)) this.index.touch(id, this.now());
   }
 
-  /** Gives how many marks are new. They are on the disk by then: what was saved elsewhere must not go with its chat. */
+  /**
+   * Marks files as kept, and gives the number of new marks. They are on the disk when this returns: a file that was
+   * saved elsewhere must not go with its chat.
+   */
   keepAll(ids: readonly string[]): number {
     return this.change(() => {
       let kept = 0;
@@ -92,8 +95,8 @@ export class StorageManager extends StorageCore {
   }
 
   /**
-   * The id under which the file is read; an origin of null stands for this server. What came before copies were told apart has
-   * its bare id, and since then nobody else can write to those.
+   * The id under which a file of `origin` is stored; null stands for this homeserver. Older releases have stored files
+   * of other homeservers under their plain ids. Nobody can store new files under those.
    */
   idOf(id: string, origin: string | null): string {
     if (!origin) return id;
@@ -124,15 +127,15 @@ export class StorageManager extends StorageCore {
   }
 
   /**
-   * Where files have a folder of their own, a copy of the index lies there as well: an operator may save that folder alone, or have
-   * nothing else left.
+   * The place for a copy of the index, if media files have a folder of their own. An operator may save that folder
+   * alone, or have nothing else left.
    */
   get indexCopy(): string | null {
     const [folder = ''] = this.paths;
     return folder === dirname(this.index.file) ? null : join(folder, INDEX_COPY);
   }
 
-  /** Writes what is still held back; harmless to call twice. */
+  /** Writes what is still in memory. It may be called twice. */
   close(): void {
     this.#expiry.stop();
     this.index.close();

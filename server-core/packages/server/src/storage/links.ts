@@ -1,12 +1,12 @@
-/** A second name for a file on the disk, where that works; else a copy. */
+/** Gives a file a second name on the disk, or copies it where that isn't possible. */
 import { constants, copyFileSync, linkSync, rmSync } from 'node:fs';
 import { copyFile, link, open } from 'node:fs/promises';
 
-/** The other folder may be on another disk, and not every file system has links. */
+/** The other folder may be on another disk, and some file systems know no second names. */
 export const linkOrCopy = (from: string, to: string): Promise<void> =>
   link(from, to).catch(() => copyFile(from, to, constants.COPYFILE_FICLONE));
 
-/** The same at once, in the place of what `to` was. For files that are replaced and never changed. */
+/** Gives `from` the second name `to`, in the place of the file that had it. Only for files that are never changed. */
 export function replaceByLink(from: string, to: string): void {
   rmSync(to, { force: true });
   try {
@@ -25,13 +25,13 @@ export async function syncFile(path: string): Promise<void> {
   }
 }
 
-/** As `syncFile` for the names in a folder, on systems that let one be opened. */
+/** Has the disk write the names in a folder. */
 export async function syncNames(folder: string): Promise<void> {
   const names = await open(folder, 'r').catch(() => null);
   try {
     await names?.sync();
   } catch {
-    // Only some systems offer this.
+    // Some systems can't do that.
   } finally {
     await names?.close();
   }

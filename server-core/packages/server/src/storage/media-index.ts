@@ -1,73 +1,76 @@
-/** The list of all media files, in a database of its own: it outlives the loss of the server's, and its restore. */
+/**
+ * The index of all media files. It is a database of its own: when the homeserver's database is lost or restored, the
+ * files are still known.
+ */
 import { createLogSync, Database, type LogSync, type Row, type SQLInputValue } from '@tarvesk/platform';
 import { isForeign, nameOf, sharedName } from './foreign.ts';
 import { chatOf, type MediaTags, type Sending } from './tags.ts';
 
 export interface ColdChunk {
   id: string;
-  /** The nonce under which it was sealed. */
+  /** The nonce with which the chunk was encrypted. */
   n: string;
 }
 
-/** Bytes of a file in each of its chunks; the last one holds the rest. */
+/** Files are cut into chunks of so many bytes. The last one is shorter. */
 export const COLD_CHUNK = 2 * 1024 * 1024;
 
-/** Where a file lives on the drive fleet: in chunks of its own, or inside a pack of small files. */
+/** Where a file is on the distributed drive: in chunks of its own, or with other small files in a pack. */
 export type ColdDescriptor = {
   bytes: number;
-  /** When the fleet was last known to have it. */
+  /** When the drive was last known to have the file. */
   at: number;
   pin: string | null;
   ep: string;
-  /** The fleet has too few copies of it for the local one to go. */
+  /** The drive has too few copies, so the copy here must stay. */
   alone?: boolean;
 } & (
   | { chunks: ColdChunk[]; pack?: undefined }
   | { chunks?: undefined; pack: string; c: ColdChunk; off: number; len: number }
 );
 
-/** The first chat of a file stands in its entry itself. */
+/** A file with all that is known of it. The first of its chats is a part of the entry itself. */
 export interface MediaIndexEntry extends MediaTags {
-  /** The folder that holds, or last held, the local file. */
+  /** The folder with the file, or with the last copy that was here. */
   path: string;
   bytes: number;
-  /** When the file was stored: no two versions of one have the same. */
+  /** When the file was stored. Two versions of a file never have the same time. */
   at: number;
-  /** When it was sent to its first chat; older releases have noted none. */
+  /** When the file was sent to its first chat. Missing in entries of older releases. */
   sent?: number | undefined;
   mime?: string;
   nonce?: string;
-  /** Last access; that of the upload until the first one. */
+  /** When the file was last read, or else uploaded. */
   la?: number;
   cold?: ColdDescriptor | undefined;
-  /** False while the file lives on the drive fleet only. */
+  /** False when the file is only on the distributed drive. */
   local?: boolean;
-  /** Forwarded or saved elsewhere: its direct chat's auto-delete spares it. */
+  /** Somebody has forwarded or saved the file, so the auto-delete of its direct chat spares it. */
   keep?: boolean;
-  /** Who uploaded it: a mark that only tells whether somebody is the one. Older releases have noted nobody. */
+  /** The mark of the user who has uploaded the file. Missing in entries of older releases. */
   by?: string;
-  /** Which upload became this file. */
+  /** The mark of the upload that has become this file. */
   up?: string;
-  /** The other chats. */
+  /** The other chats to which the file was sent. */
   also?: Sent[] | undefined;
 }
 
 export interface Sent extends Sending {
-  /** Since when it is in that chat. */
+  /** When the file was sent to this chat. */
   readonly at: number;
 }
 
-/** All chats of a file. */
+/** All chats of a file, with the first one. */
 export const sendingsOf = ({ room, dm, own, msg, at, sent = at, also = [] }: MediaIndexEntry): Sent[] =>
   room || dm || own ? [{ room, dm, own, msg, at: sent }, ...also] : also;
 
-/** The other way. */
+/** Turns a list of chats into the fields of an entry. */
 export function chatsIn([first, ...also]: readonly Sent[]): Partial<MediaIndexEntry> {
   const { room, dm, own, msg, at: sent } = first ?? {};
   return { room, dm, own, msg, sent, also: also.length > 0 ? also : undefined };
 }
 
-/** Where a file is. The fleet may have too few copies of one for it to be more than here. */
+/** Where a file is. `alone` means that the drive has it too, but in too few copies. */
 export const PLACES = { drive: 0, here: 1, alone: 2, both: 3 } as const;
 
 export function placeOf({ local, cold }: Pick<MediaIndexEntry, 'local' | 'cold'>): number {
@@ -76,7 +79,7 @@ export function placeOf({ local, cold }: Pick<MediaIndexEntry, 'local' | 'cold'>
   return cold.alone ? PLACES.alone : PLACES.both;
 }
 
-/** `leads`: by what else than its id a file is looked for. */
+/** `files` has a row for each file. `leads` finds files by a chat, by a message, or by a chunk on the drive. */
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS files (n INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, path TEXT NOT NULL,
     bytes INTEGER NOT NULL, at INTEGER NOT NULL, read INTEGER NOT NULL, place INTEGER NOT NULL, days INTEGER,
@@ -91,7 +94,7 @@ const SAVE_DELAY_MS = 20_000;
 
 const leadOf = (chat: string, msgId = ''): string => `${chat} ${msgId}`;
 
-/** Its chats with their messages, and its chunks on the drive fleet. */
+/** All by which the table `leads` finds a file. */
 function leadsTo(entry: MediaIndexEntry | undefined): Set<string> {
   const { cold } = entry ?? {};
   const chunks = cold ? (cold.chunks ?? [cold.c]).map(({ id }) => id) : [];
@@ -106,34 +109,37 @@ export function entryIn({ path, bytes, at, read, days, by, rest }: Row): MediaIn
   return entry;
 }
 
-/** What files are counted by. */
+/** A group of files that are counted together. */
 export interface Kind {
   path: string;
   place: number;
   by: string;
-  /** Also as a number, as the database has it. */
+  /** The database gives it as 0 or 1. */
   isForeign: boolean | number;
 }
 
-/** Which files may leave the disk. The values stand in this order, and the times before which all that is meant. */
+/** Conditions for files that may leave this disk. */
 const CHOICES = {
-  /** By their upload; by their last access if the drive fleet has them as well; 1 for those without drive days, too. */
+  /**
+   * Values: the time before which they were uploaded; the time before which files that are also on the drive were last
+   * read; 1 to include files without drive days.
+   */
   due: 'place > 0 AND at < ? AND (place = 1 OR read < ?) AND (? OR days > 0)',
-  /** By their last access; of so many bytes at least. */
+  /** Values: the time before which they were last read; their least size. */
   unread: 'place > 0 AND read < ? AND bytes >= ?',
 };
 type Choice = keyof typeof CHOICES;
-/** Those that are nowhere else come first: where the fleet has too few copies, more than one look takes stay here for good. */
+/** Files that are on no drive come first. Others may have to stay for long, and would fill each list. */
 const ORDER = { due: 'place > 1, at', unread: 'read' };
 
-/** Reads as a map does, from the disk. */
+/** Reads the index from the disk, with the methods of a map. */
 export class MediaIndex {
   readonly file: string;
   readonly database: Database;
   readonly #disk: LogSync;
-  /** What counts of a file while the disk already names others that are about to take its place, by their times. */
+  /** Files that are being replaced: the disk already names the new version, but the old one still counts. */
   readonly #shown = new Map<string, { entry: MediaIndexEntry | undefined; coming: Set<number> }>();
-  /** Last accesses that are not written yet. */
+  /** When files were last read, where that is not on the disk yet. */
   #touched = new Map<string, number>();
   #saving: NodeJS.Timeout | undefined;
 
@@ -142,7 +148,8 @@ export class MediaIndex {
     this.database = new Database(file);
     this.database.db.exec(`PRAGMA cache_size = -${CACHE_KB}; ${SCHEMA}`);
     this.#disk = createLogSync(file);
-    // At once: the folder's disk may come back with another list while this one is in use.
+    // The file is opened now and stays open: if the disk is unmounted, another one may show a different index in its
+    // place.
     this.reached().catch(() => {});
   }
 
@@ -162,7 +169,7 @@ export class MediaIndex {
     return this.database.get`SELECT 1 FROM files WHERE id = ${id}` !== undefined;
   }
 
-  /** In the order in which they came. Others may write in between. */
+  /** All files in the order in which they came. The index may change while they are read. */
   *[Symbol.iterator](): Generator<[id: string, entry: MediaIndexEntry]> {
     for (let last: SQLInputValue = 0; ; ) {
       const rows: Row[] = this.database
@@ -181,7 +188,7 @@ export class MediaIndex {
     return this.database.db.isTransaction;
   }
 
-  /** All or nothing; with `isSafe` on the disk when this returns. */
+  /** Runs `work`, all or nothing. With `isSafe` it is on the disk when this returns. */
   transaction<T>(work: () => T, isSafe = false): T {
     const { db } = this.database;
     if (!isSafe) return this.database.transaction(work);
@@ -193,13 +200,16 @@ export class MediaIndex {
     }
   }
 
-  /** Writes over what a failed transaction may have left on the disk. */
+  /**
+   * A failed transaction may have reached the disk all the same. Another write makes the disk hold the state that
+   * counts.
+   */
   confirm = (): void => this.database.db.exec('PRAGMA user_version = 1');
 
-  /** Resolves once what was written so far is safe on the disk. */
+  /** Resolves when everything written so far is safe on the disk. */
   reached = (): Promise<void> => this.#disk.reached();
 
-  /** Puts an entry in the place of another, or of none; without one the id is forgotten. */
+  /** Replaces the entry of a file. Without `entry` it is deleted. */
   set(id: string, entry: MediaIndexEntry | undefined): void {
     const old = this.#written(id);
     const isAnnounced = entry && entry.at === old?.at && this.#shown.get(id)?.coming.has(entry.at);
@@ -223,7 +233,10 @@ export class MediaIndex {
         place = excluded.place, days = excluded.days, by = excluded.by, rest = excluded.rest`;
   }
 
-  /** Makes an entry safe on the disk that counts once it is shown, or after a crash. The event loop goes on meanwhile. */
+  /**
+   * Writes the new version of a file to the disk, while the old one still counts. After a crash the new one does. Other
+   * requests are served meanwhile.
+   */
   async announce(id: string, entry: MediaIndexEntry): Promise<void> {
     const old = this.#written(id);
     const shown = this.#shown.get(id) ?? { entry: old, coming: new Set() };
@@ -233,26 +246,26 @@ export class MediaIndex {
     await this.reached();
   }
 
-  /** After `set`, where something was announced. */
+  /** Says which version counts, for a file that was announced. */
   show(id: string, entry: MediaIndexEntry | undefined): void {
     const shown = this.#shown.get(id);
     if (shown) shown.entry = entry;
   }
 
-  /** Ends what `announce` began. */
+  /** To be called when the new version has taken its place, or will not. */
   settle(id: string, { at }: Pick<MediaIndexEntry, 'at'>): void {
     const shown = this.#shown.get(id);
     shown?.coming.delete(at);
     if (shown?.coming.size === 0) this.#shown.delete(id);
   }
 
-  /** An access may wait, and be lost: many are written together. */
+  /** Notes that a file was read. Many such notes are written together, and some may be lost in a crash. */
   touch(id: string, at: number): void {
     this.#touched.set(id, at);
     this.#saving ??= setTimeout(this.#trySaving, SAVE_DELAY_MS).unref();
   }
 
-  /** On a full disk they go with the next: what is to leave it has to be found. */
+  /** On a full disk the notes are kept for the next time. Files that may leave the disk must still be found. */
   #trySaving = (): void => {
     try {
       this.#saveTouched();
@@ -269,7 +282,7 @@ export class MediaIndex {
     this.#touched.clear();
   }
 
-  /** The files of a chat, or of one of its messages: whoever deletes those names no file. */
+  /** The files of a chat, or of one message in it. Whoever deletes a message doesn't name its files. */
   filesOf(chat: string, msgId?: string): string[] {
     const first = leadOf(chat, msgId);
     const last = msgId === undefined ? `${first}\u{10ffff}` : first;
@@ -278,12 +291,14 @@ export class MediaIndex {
     );
   }
 
-  /** Whether a file needs this chunk of the drive fleet. */
+  /** Whether a file needs this chunk of the distributed drive. */
   needsChunk(chunk: string): boolean {
     return this.database.get`SELECT 1 FROM leads WHERE name = ${chunk}` !== undefined;
   }
 
-  /** Every id under which the file is here: its own, and one for each origin that it came from. */
+  /**
+   * All ids under which copies of a file are here: one from its upload, and one for each homeserver that has sent it.
+   */
   copiesOf(id: string): string[] {
     const name = nameOf(id);
     const found = this.database
@@ -294,7 +309,10 @@ export class MediaIndex {
 
   #ids = (rows: readonly Row[]): string[] => rows.map(({ id }) => String(id));
 
-  /** What the drive fleet has as well, oldest access first. Whoever gets one makes something else of it. */
+  /**
+   * Files that are also on the distributed drive, those read longest ago first. The caller must change each one before
+   * it takes the next.
+   */
   *cachedCopies(): Generator<[id: string, entry: MediaIndexEntry]> {
     this.#saveTouched();
     for (;;) {
@@ -304,10 +322,10 @@ export class MediaIndex {
     }
   }
 
-  /** The oldest first. */
+  /** The files that meet a condition, oldest first. */
   chosen(choice: Choice, values: readonly number[], limit: number) {
     this.#trySaving();
-    // Sorted by the index alone, or each file would be read.
+    // Only the index is sorted, since reading each file's entry would take long.
     const text = `SELECT id, at, bytes, place FROM files WHERE n IN (
       SELECT n FROM files WHERE ${CHOICES[choice]} ORDER BY ${ORDER[choice]} LIMIT ?) ORDER BY ${ORDER[choice]}`;
     const rows = this.database.prepare(text).all(...values, limit);
@@ -325,19 +343,19 @@ export class MediaIndex {
     return Number(this.database.prepare(text).get(...values)?.n);
   }
 
-  /** Which uploads have become files lately. */
+  /** The uploads that have become files since then. */
   uploadsSince(at: number): [mark: string, id: string][] {
     const rows = this.database.all`SELECT id, rest ->> '$.up' AS up FROM files WHERE at > ${at}`;
     return rows.flatMap(({ id, up }) => (up === null ? [] : [[String(up), String(id)]]));
   }
 
-  /** Files that are or were in other folders than this one. */
+  /** The files that are noted in another folder than this one. */
   *elsewhere(path: string): Generator<string> {
     const rows = this.database.prepare('SELECT id FROM files WHERE place > 0 AND path <> ?').iterate(path);
     for (const { id } of rows) yield String(id);
   }
 
-  /** How many files there are of each kind, and their bytes. */
+  /** The number of files and bytes in each group. */
   totals(): (Kind & { files: number; bytes: number })[] {
     const foreign = `?*_${'[0-9a-f]'.repeat(32)}`;
     const rows = this.database
@@ -346,7 +364,7 @@ export class MediaIndex {
     return rows as unknown as ReturnType<MediaIndex['totals']>;
   }
 
-  /** Writes what is still held back; harmless to call twice. */
+  /** Writes what is still in memory. It may be called twice. */
   close(): void {
     if (!this.isOpen) return;
     this.#trySaving();

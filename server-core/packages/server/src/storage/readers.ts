@@ -1,4 +1,4 @@
-/** Reading a blob from any position, piece by piece, also while it still arrives. */
+/** Reads a file piece by piece from any position, also while the file still arrives. */
 import { type FileHandle, open } from 'node:fs/promises';
 import { AppError } from '@tarvesk/basics';
 
@@ -6,12 +6,12 @@ export interface MediaReader {
   readonly bytes: number;
   readonly nonce: string;
   readonly mime: string;
-  /** Fills `target` as far as the blob reaches, and gives the number of bytes. */
+  /** Reads as many bytes as `target` takes and the file has, and gives their number. */
   read(target: Uint8Array, position: number): Promise<number>;
   close(): Promise<void>;
 }
 
-/** Something that arrives piece by piece, while others wait for it. */
+/** Something that arrives piece by piece, with others waiting for it. */
 export class Arriving {
   #error: unknown;
   #waiting: (() => void)[] = [];
@@ -29,7 +29,7 @@ export class Arriving {
     for (const goOn of this.#waiting.splice(0)) goOn();
   }
 
-  /** Fails with whatever has ended the arrival. */
+  /** Waits for a piece. Fails when the arrival has failed. */
   protected async until(isHere: () => boolean): Promise<void> {
     while (!isHere()) {
       if (this.#error) throw this.#error;
@@ -38,7 +38,7 @@ export class Arriving {
   }
 }
 
-/** How far a file has been written, for those who read it meanwhile. */
+/** How much of a file has arrived. */
 export class Growth extends Arriving {
   #bytes = 0;
 
@@ -51,7 +51,7 @@ export class Growth extends Arriving {
     this.changed();
   }
 
-  /** Resolves when there is something at `position`; gives how much. */
+  /** Resolves when the file reaches beyond `position`, and gives by how much. */
   async beyond(position: number): Promise<number> {
     await this.until(() => this.#bytes > position);
     return this.#bytes - position;
@@ -86,9 +86,9 @@ export function readerOf({ meta, file, turn, growth }: ReaderOptions): MediaRead
 
 const PIECE = 256 * 1024;
 
-/** Each piece is gone with the next. `end` is the last byte, as headers count. */
+/** Gives the file in pieces. Each is valid until the next one is read. `end` is the last byte, as in HTTP headers. */
 export async function* piecesOf(reader: MediaReader, start: number, end: number): AsyncGenerator<Buffer> {
-  // One buffer for the whole transfer: many downloads at once would otherwise leave much garbage.
+  // All pieces share one buffer. With a new one for each, many downloads at once would fill the memory.
   const buffer = Buffer.allocUnsafeSlow(Math.min(PIECE, end + 1 - start));
   for (let at = start; at <= end; ) {
     const length = await reader.read(buffer.subarray(0, end + 1 - at), at);

@@ -1,28 +1,28 @@
-/** Which files were deleted lately: what is still on its way under such an id must not bring the file back. */
+/** Remembers which files were deleted lately, so that an upload that is still on its way doesn't bring one back. */
 import { BoundedMap } from '@tarvesk/basics';
 import { homeOf, textsOf } from '@tarvesk/wire';
 import { originMark, originOfFile, sharedName, uploaderMark } from './foreign.ts';
 import { chatOf, isSafeId, type Told, tagOf } from './tags.ts';
 
-/** Other homeservers try for days to hand over a copy, but hear of the deletion themselves by then. */
+/** Other homeservers may try for days to send a copy. By then they have heard of the deletion themselves. */
 const REMEMBERED_MS = 24 * 3_600_000;
-/** A few of the largest deletions. */
+/** As many files as a few of the largest deletions name. */
 const MAX_REMEMBERED = 20_000;
 
-/** What is known of a file before it is stored. */
+/** What is known of a file that is on its way. */
 interface Coming extends Told {
   readonly owner?: string | undefined;
 }
 
-/** The message that names the file, if it is known. */
+/** The message of the file, if it is known. */
 function messageOf(told: Told): string[] {
   const { msg, ...chat } = tagOf(told);
   return msg === undefined ? [] : [`${chatOf(chat)} ${msg}`];
 }
 
 /**
- * Whoever may read a file knows its id, so a removal counts for those files alone that are its maker's to take away. Those of
- * deleted messages and chats are known by these.
+ * Everybody who may read a file knows its id. So a deletion only counts for files of the user who has deleted them.
+ * Files of deleted messages and chats are found by the message or chat.
  */
 export class Removals {
   #count = 0;
@@ -32,12 +32,15 @@ export class Removals {
     this.#removed = new BoundedMap({ max: MAX_REMEMBERED, ttlMs: REMEMBERED_MS, now });
   }
 
-  /** Without `who` it counts for everybody's. */
+  /** A file was deleted. Without `who` that counts for files of everybody. */
   note(id: string, who?: string): void {
     if (isSafeId(id)) this.#note(sharedName(id), who);
   }
 
-  /** Without a message all that the chat had until now. With an author only his: others may have chosen the id as well. */
+  /**
+   * A message was deleted, or without `msgId` a whole chat. With an author only that author's files are meant, since
+   * others may have used the same message id.
+   */
   noteChat(chat: string, msgId = '', author?: string): void {
     this.#note(`${chat} ${msgId}`, author);
   }
@@ -48,14 +51,14 @@ export class Removals {
     for (const mark of marks) this.#removed.set(`${name} ${mark}`, this.#count);
   }
 
-  /** When one of these was deleted last by somebody whose file it may be. */
+  /** When one of these names was last deleted by somebody who may have owned the file; 0 for never. */
   #last(names: readonly string[], id: string, { owner = '', dm }: Coming): number {
     const marks = ['', originOfFile(id) ?? '', ...[owner, ...textsOf(dm)].map(uploaderMark)];
     const noted = names.flatMap((name) => marks.map((mark) => this.#removed.get(`${name} ${mark}`) ?? 0));
     return Math.max(0, ...noted);
   }
 
-  /** Whether the message that names the file was deleted. */
+  /** Whether the message of the file was deleted. */
   hasMessage(id: string, told: Told): boolean {
     return this.#last(messageOf(told), id, told) > 0;
   }
@@ -64,10 +67,10 @@ export class Removals {
     return this.#last([sharedName(id), ...messageOf(file)], id, file) > 0;
   }
 
-  /** Tells later whether the file was deleted since this call, or its message before. */
+  /** To be called when a file begins to arrive. The function that it gives tells whether the file was deleted since. */
   watch(id: string, file: Coming): () => boolean {
     const before = this.#count;
-    // The chat goes on: only what is stored at that moment belongs to what was erased.
+    // An erased chat may go on. Only files that were on their way at that moment belong to what was erased.
     const names = [sharedName(id), `${chatOf(tagOf(file))} `];
     return () => this.hasMessage(id, file) || this.#last(names, id, file) > before;
   }

@@ -1,4 +1,4 @@
-/** Removing media whose room's or direct chat's auto-delete period is over. */
+/** Deletes files after the auto-delete period of their room or direct chat. */
 import type { StorageCore } from './core.ts';
 import { isForeign, sharedName } from './foreign.ts';
 import { type Sent, sendingsOf } from './media-index.ts';
@@ -7,7 +7,7 @@ import type { Sendings } from './sendings.ts';
 const ENTRIES_A_STEP = 200;
 
 export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'withdraw'>) => {
-  /** Gives the number of files that each step removed; between two steps everything else may run. */
+  /** Gives the number of deleted files after each step. Between two steps other requests are served. */
   function* prune(isExpired: (sent: Sent, id: string) => boolean, sparesKept: boolean): Generator<number> {
     let seen = 0;
     let removed = 0;
@@ -23,7 +23,7 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
   }
 
   return {
-    /** `secondsOf` gets the name that all copies of a file share. */
+    /** `secondsOf` gets the chat of the file, and the name that all copies of the file share. */
     pruneGroupMedia: (secondsOf: (sent: Sent, name: string) => number): Generator<number> =>
       prune(
         (sent, id) =>
@@ -31,7 +31,7 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
         false,
       ),
 
-    /** `isCopy`: of another homeserver's file. */
+    /** `isCopy` is true for files of other homeservers. */
     pruneDmMedia: (secondsOf: (pair: [string, string], isCopy: boolean) => number): Generator<number> =>
       prune(
         ({ dm, at }, id) =>
@@ -41,7 +41,7 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
   };
 };
 
-/** A period that can't be told, or that is none, deletes nothing. */
+/** When the period is unknown or zero, nothing is deleted. */
 function isOver({ at }: { at: number }, secondsOf: () => number, now: number): boolean {
   try {
     const seconds = secondsOf();

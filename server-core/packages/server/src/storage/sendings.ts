@@ -1,4 +1,7 @@
-/** The chats of a file: who deletes a message or erases a chat takes its files along, and each goes with its last chat. */
+/**
+ * The chats to which a file was sent. When a message is deleted or a chat erased, its files leave that chat. With its
+ * last chat a file is deleted.
+ */
 import { AppError, inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { homeOf } from '@tarvesk/wire';
@@ -8,20 +11,20 @@ import { originMark, originOfFile, uploaderMark } from './foreign.ts';
 import { chatsIn, type MediaIndexEntry, type Sent, sendingsOf } from './media-index.ts';
 import { chatOf, type Sending, type Told, tagOf } from './tags.ts';
 
-/** A busy disk takes milliseconds for each. */
+/** After so many files others have their turn: a busy disk takes milliseconds for each. */
 const FILES_A_TURN = 20;
-/** Of one file. */
+/** How many chats one file may have. */
 const MAX_SENDINGS = 1000;
 
 interface RemoveOptions {
-  /** In this chat alone. */
+  /** The file leaves only this chat. */
   readonly chat?: string | undefined;
-  /** Whether the user may delete what others have written in a room. */
+  /** Whether the user may delete other people's messages in a room. */
   readonly moderates?: (roomId: string) => boolean;
 }
 
 export const sendingOps = (core: StorageCore, blobs: Blobs) => {
-  /** Takes the file out of the chats that are meant. True when it is gone with the last one. */
+  /** Takes a file out of the chats for which `isMeant` is true. True when it was deleted with its last chat. */
   function withdraw(
     id: string,
     isMeant: (sending: Sent, entry: MediaIndexEntry, id: string) => boolean,
@@ -42,15 +45,17 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
   }
 
   /**
-   * By its id, which all who may read a file know, it leaves the chats where no message is known to name it: from the others it
-   * goes with that. Only those take it away who may delete its message: who uploaded it, both sides of a direct chat, the
-   * moderators of a room, and for a copy the users of its homeserver.
+   * Deletes a file for a user who names its id. Everybody who may read the file knows the id, so the user must be the
+   * one who has uploaded it, one of the two people of its direct chat, or a moderator of its room. For copies of other
+   * homeservers' files, their users may.
+   *
+   * The file stays in chats where a message names it: there it goes when that message is deleted.
    */
   function removeOne(id: string, who: string, { chat, moderates = () => false }: RemoveOptions): boolean {
     const entry = core.index.get(id);
     if (!entry) return false;
     const isOwn = isFrom(who, id, entry);
-    // Of what has no chat either, such as Favourites of older releases, others don't know the id.
+    // Only the user who has saved a file without a chat knows its id.
     if (sendingsOf(entry).length === 0)
       return (isOwn || !(entry.by || originOfFile(id))) && blobs.removeEntry(id);
     return withdraw(id, (sending) => {
@@ -60,7 +65,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     });
   }
 
-  /** Others get their turn: a chat may have had thousands. Gives how many went. */
+  /** Removes files in steps, so that others are served in between. Gives how many were deleted. */
   async function removeEach(
     ids: readonly string[],
     owner: string,
@@ -70,14 +75,14 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     for (const some of inChunks(ids, FILES_A_TURN)) {
       removed += core.discard(() => some.filter(remove).length, { isSafe: false });
       if (some.length === FILES_A_TURN) await turnOf([owner]);
-      // The server may have ended meanwhile.
+      // The homeserver may be shutting down.
       if (!core.index.isOpen) return removed;
     }
     if (ids.length > 0) await reachDisk();
     return removed;
   }
 
-  /** Others are served meanwhile. What the disk refuses now is on it with whatever is written next. */
+  /** Waits for the disk. When the disk refuses, the next write takes the deletions along. */
   const reachDisk = (): Promise<void> => core.index.reached().catch(() => {});
 
   return {
@@ -87,11 +92,14 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
 
     remove: (id: string): boolean => core.discard(() => removeCopies(id)),
 
-    /** Gives how many files went; with `who` only what that user may take away. */
+    /** Deletes files, and gives their number. With `who` only those that the user may delete. */
     removeAll: (ids: readonly string[], who?: string, options?: RemoveOptions): Promise<number> =>
       removeEach(ids, who ?? '', (id) => removeCopies(id, who, options)),
 
-    /** With the message that names them. Where others may have written under its id, `author` says whose they are. */
+    /**
+     * Deletes the files of a message. Several people may have used the same message id: then `author` says whose files
+     * are meant.
+     */
     removeOfMessage(chat: string, msgId: string, author?: string): void {
       core.removals.noteChat(chat, msgId, author);
       const files = core.index.filesOf(chat, msgId);
@@ -102,14 +110,16 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       void reachDisk();
     },
 
-    /** All that was sent to the chat until then, but for what somebody has kept. Gives how many files went. */
+    /**
+     * Deletes all files that were sent to a chat until then, but for those that somebody has kept. Gives their number.
+     */
     async removeOfChat(chat: string, until: number): Promise<number> {
       core.removals.noteChat(chat);
       const isMeant = (sending: Sent) => chatOf(sending) === chat && sending.at <= until;
       return removeEach(core.index.filesOf(chat), chat, (id) => withdraw(id, isMeant, { sparesKept: true }));
     },
 
-    /** The file was sent to more chats, or the message there that names it is known now. */
+    /** Notes that a file was sent to more chats, or which message names it there. */
     addChats(id: string, told: readonly Told[]): void {
       const entry = core.index.get(id);
       if (!entry) return;
@@ -117,11 +127,11 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       let [sendings, days] = [before, entry.rdd];
       for (const { rdd, ...sending } of told.map(tagOf)) {
         const isSame = (other: Sending) => chatOf(other) === chatOf(sending);
-        // Older releases name no message: they tell nothing new of a chat that is known.
+        // Older releases name no message. For a chat that is known already they say nothing new.
         const isKnown = (other: Sending) => isSame(other) && (other.msg === sending.msg || !sending.msg);
         if (!chatOf(sending) || sendings.some(isKnown)) continue;
         const unnamed = sendings.find((other) => isSame(other) && other.msg === undefined);
-        // Its time begins when it is sent, which may be days after the upload.
+        // The auto-delete period begins when the file is sent. That may be days after its upload.
         sendings = [...sendings.filter((other) => other !== unnamed), { ...sending, at: core.now() }];
         days ||= rdd;
       }
@@ -139,7 +149,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     },
   };
 
-  /** Deletes a file with its copies from other homeservers, and ends what is on its way under its id. */
+  /** Deletes a file with all copies from other homeservers, and refuses uploads of it that are still on their way. */
   function removeCopies(id: string, who?: string, options: RemoveOptions = {}): boolean {
     const copies = core.index.copiesOf(id);
     const gone = copies.filter((copy) =>

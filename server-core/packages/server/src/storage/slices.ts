@@ -1,4 +1,7 @@
-/** Which slices of a file have come back from the drive fleet. Those that a reader waits for come first. */
+/**
+ * Keeps track of which parts of a file have come back from the distributed drive. Parts that a reader waits for are
+ * fetched first.
+ */
 import { COLD_CHUNK } from './media-index.ts';
 import { Arriving } from './readers.ts';
 
@@ -16,7 +19,7 @@ export class Slices extends Arriving {
     this.#state = new Array(Math.max(1, Math.ceil(bytes / COLD_CHUNK))).fill('missing');
   }
 
-  /** The slice to fetch now; nothing when all are on their way, or one has failed. */
+  /** The part to fetch next. Undefined when all are on their way, or when one has failed. */
   next(): number | undefined {
     if (this.error) return undefined;
     const later = this.#state.indexOf('missing', this.#wanted);
@@ -31,7 +34,7 @@ export class Slices extends Arriving {
     this.changed();
   }
 
-  /** Resolves when the slice at `position` is here; gives how much of it follows. */
+  /** Resolves when the part at `position` is here. Gives how many of its bytes follow that position. */
   async beyond(position: number): Promise<number> {
     const index = Math.floor(position / COLD_CHUNK);
     await this.until(() => {
@@ -41,6 +44,6 @@ export class Slices extends Arriving {
     return index * COLD_CHUNK + sliceLength(this.#bytes, index) - position;
   }
 
-  /** Resolves when anything is here. */
+  /** Resolves when the first part is here. */
   some = (): Promise<void> => this.until(() => this.#state.includes('here'));
 }

@@ -1,4 +1,7 @@
-/** Room for new files: where they go, and which cached copies are dropped for them. No other file ever is. */
+/**
+ * Finds room for new files. If need be it deletes copies of files that are also on the distributed drive, and never
+ * another file.
+ */
 import { accessSync, constants, unlinkSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { AppError, DAY_MS } from '@tarvesk/basics';
@@ -16,29 +19,32 @@ export const storageFull = (text = STORAGE_FULL): AppError =>
 export const tooLarge = (): AppError =>
   new AppError('Файл больше общего лимита хранилища', { status: 413, code: 'file-too-large' });
 
-/** Deleted while it was on its way. */
+/** The file was deleted while it was on its way. */
 export const removed = (): AppError => new AppError('Файл удалён', { status: 410, code: 'removed' });
 
-/** A disk that is full before the limit is reached says so in words for programmers. */
+/** A full disk reports an error that only programmers understand. Users are told that the storage is full. */
 export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? storageFull() : error);
 
 export function refuse(error: unknown): never {
   throw refusalOf(error);
 }
 
-/** Of the limit, for files of other homeservers: theirs must leave room for what this server's users send. */
+/** Files of other homeservers may take half of the storage. The rest is for what users of this one upload. */
 const FOREIGN_SHARE = 0.5;
 
-/** On every disk. With files up to the last byte nobody could write, or delete a message to make room. */
+/**
+ * So much of each disk stays free. On a disk that is full to the last byte nobody could write a message, or delete one
+ * to make room.
+ */
 const KEPT_FROM_FILES = 64 * 1024 * 1024;
 
-/** How long the fleet's word counts that it has a file. */
+/** After so long without news it is no longer certain that the distributed drive has a file. */
 const CONFIRMED_MS = DAY_MS;
 
-/** For what a restart has left. */
+/** For uploads from before a restart: nobody knows whose they were. */
 const NOBODY = userPays('');
 
-/** An unfinished file: a hole in it takes no room. */
+/** What an unfinished file takes up. `bytes` are those that have arrived, `end` is its length with the gaps. */
 interface Reserved {
   readonly payer: Payer;
   readonly bytes: number;
@@ -46,7 +52,7 @@ interface Reserved {
 }
 
 const BLOCK = 4096;
-/** What the disk gives to a file, however small. */
+/** A disk gives whole blocks, however small the file is. */
 const blocksOf = (bytes: number): number => Math.ceil(bytes / BLOCK) * BLOCK;
 
 export type Space = ReturnType<typeof spaceOps>;
@@ -55,7 +61,7 @@ export const spaceOps = (core: StorageCore) => {
   const bytesPerFolder = (): Map<string, number> =>
     new Map(core.paths.map((path) => [path, core.usage.get(path) ?? 0]));
 
-  /** With files in folders that are no longer listed. */
+  /** Bytes of all files here. Some may lie in folders that are no longer in the settings. */
   const totalBytes = (): number => [...core.usage.values()].reduce((total, bytes) => total + bytes, 0);
 
   function freeOn(path: string): number {
@@ -63,12 +69,12 @@ export const spaceOps = (core: StorageCore) => {
       accessSync(path, constants.W_OK);
       return core.freeIn(path);
     } catch {
-      // Its disk is gone, or read-only since a fault.
+      // The disk is gone, or can't be written since a fault.
       return 0;
     }
   }
 
-  /** The emptiest folder, of those whose disks have about the most room; the first listed of equals. */
+  /** The folder for a new file: the one with the fewest bytes, among those whose disks have about the most room. */
   function _pickPath(): string {
     const folders = [...bytesPerFolder()].map(([path, bytes]) => ({ path, bytes, free: freeOn(path) }));
     const most = Math.max(...folders.map(({ free }) => free));
@@ -77,15 +83,21 @@ export const spaceOps = (core: StorageCore) => {
     return others.reduce((least, folder) => (folder.bytes < least.bytes ? folder : least), first).path;
   }
 
-  /** What the fleet had once may be gone from there: then the copy here is the last one. */
+  /**
+   * Whether the copy here may be deleted. If the drive was silent about the file for a day, this copy may be the last
+   * one.
+   */
   function isSpare(id: string, { cold }: MediaIndexEntry): boolean {
-    // A clock that was put back says nothing.
+    // The clock may have been set back, so a time in the future counts as recent.
     if (!cold || Math.abs(core.now() - cold.at) < CONFIRMED_MS) return true;
     core.update(id, { cold: { ...cold, alone: true } });
     return false;
   }
 
-  /** Drops cached copies, oldest access first, and gives their files. */
+  /**
+   * Marks copies as deleted until there is enough room, those read longest ago first. Gives their files, which the
+   * caller deletes.
+   */
   const dropUntil = (isEnough: () => boolean) => (): string[] => {
     const dropped: string[] = [];
     for (const [id, entry] of core.index.cachedCopies()) {
@@ -97,7 +109,7 @@ export const spaceOps = (core: StorageCore) => {
     return dropped;
   };
 
-  /** Whether `incoming` bytes fit, after dropping as many cached copies as that takes, oldest access first. */
+  /** Makes room for `incoming` bytes. False when even all copies of files on the drive are not enough. */
   function _evictUntilFits(incoming: number): boolean {
     const fits = () => totalBytes() + incoming <= core.maxBytes;
     if (fits()) return true;
@@ -109,12 +121,15 @@ export const spaceOps = (core: StorageCore) => {
     try {
       core.onPressure?.();
     } catch {
-      // The refusal stands whether or not the drive tier could be woken.
+      // The file is refused in any case, also when files could not be moved to the drive.
     }
     return false;
   }
 
-  /** As above where the disk has less room than the limit leaves. No copy is dropped when all would not be enough. */
+  /**
+   * Makes room on the disk of a folder, which may have less than the storage's limit. When all copies together are not
+   * enough, none is deleted.
+   */
   function makeRoomOn(path: string, bytes: number, kept = KEPT_FROM_FILES): boolean {
     const missing = (): number => bytes + kept - core.freeIn(path);
     const before = missing();
@@ -158,16 +173,16 @@ export const spaceOps = (core: StorageCore) => {
       ? { free: Math.min(free, most - core.foreignBytes - reservedBytes.foreign), total: most }
       : { free, total: core.maxBytes };
     if (core.intake.hasRoom(payer, bytes, room)) return;
-    // The only one who has files here may fill the storage to the last byte.
+    // A user who alone has files here may fill the storage to the last byte.
     const others = core.uploaders.size - Number(core.uploaders.has(uploaderMark(name)));
     if (payer.isPeer || others > 0 || bytes > free) throw storageFull();
   }
 
   return {
-    /** What an unfinished file takes up that a restart has left. */
+    /** Counts an unfinished file from before a restart. */
     hold,
 
-    /** Before `added` bytes go into an unfinished file, the last of them at `end`. */
+    /** To be called before `added` bytes are written to an unfinished file, the last of them at `end`. */
     reserve(file: string, added: number, end: number, payer: Payer): void {
       if (end > core.maxBytes) throw tooLarge();
       const before = reserved.get(file) ?? { bytes: 0, end: 0 };
@@ -185,7 +200,7 @@ export const spaceOps = (core: StorageCore) => {
     release,
     requireShare,
 
-    /** For what never became a file. */
+    /** For an upload that has not become a file: its bytes no longer count for its user. */
     giveBack(file: string): void {
       const { payer, bytes } = reserved.get(file) ?? { payer: NOBODY, bytes: 0 };
       core.intake.add(payer, -bytes);
@@ -196,8 +211,8 @@ export const spaceOps = (core: StorageCore) => {
     bytesPerFolder,
     totalBytes,
     /**
-     * With what can't give way: of all room, or of the part of other homeservers if that is fuller. What finds none there stays at its
-     * sender's homeserver alone, and is gone with that.
+     * How full the storage is with files that can't be deleted for others. The half for other homeservers may be fuller
+     * than the whole: then it counts, since their files find no room.
      */
     percentFull(): number {
       const used = Math.max(totalBytes() - core.cachedBytes, core.foreignBytes / FOREIGN_SHARE);
@@ -214,7 +229,7 @@ export const spaceOps = (core: StorageCore) => {
   };
 };
 
-/** A file that can't be deleted takes room but does no harm. */
+/** A file that can't be deleted only takes up room. */
 export function deleteFile(file: string): void {
   try {
     unlinkSync(file);

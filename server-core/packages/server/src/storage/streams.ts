@@ -1,4 +1,4 @@
-/** Whole files that come as a stream or from a blob that is here already. */
+/** Stores files that arrive as one stream, and copies of files that are here already. */
 import { open } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
 import { AppError, type Owner } from '@tarvesk/basics';
@@ -12,20 +12,20 @@ import type { MediaTags } from './tags.ts';
 import { type Pieces, writeWhole } from './uploads.ts';
 
 export interface Incoming {
-  /** Resolves once the blob is stored. */
+  /** Resolves with the id when the file is stored. */
   readonly stored: Promise<string>;
-  /** Reads what has come so far, and waits for the rest. */
+  /** Opens the file for reading while it arrives. */
   open(reader: Owner): Promise<MediaReader>;
-  /** How many bytes are here. */
+  /** How many bytes have arrived. */
   arrived(): number;
 }
 
 interface ReceiveOptions extends MediaMeta {
-  /** The homeserver that it comes from. */
+  /** The homeserver that sends the file. */
   origin?: string;
-  /** The length that the sender has announced; another one is refused. */
+  /** The length that the sender has announced. A file of another length is refused. */
   length?: number;
-  /** A blob that came by another way meanwhile stays: it may have been kept, or moved to the drive. */
+  /** If the same file has arrived by another way meanwhile, that one stays: it may have been marked as kept. */
   keepsStored?: boolean;
 }
 
@@ -81,10 +81,10 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       stored,
       arrived: () => growth.bytes,
       async open(reader) {
-        // Without an announced length only the end tells it.
+        // Without an announced length the file can only be read when it is complete.
         if (length === undefined) await stored;
         const reading = await openFile(file).catch(async () => {
-          // Complete, it is on its way to its place.
+          // The file is complete, and is being moved to its place.
           await stored;
           return openFile(blobFile(id, core.index.get(id) ?? { path }));
         });
@@ -102,7 +102,10 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   return {
     receive,
 
-    /** A refused stream is read to its end unstored: its sender takes the answer only after that. */
+    /**
+     * Stores a stream. Also when the file is refused, the stream is read to its end: its sender would not read the
+     * answer before.
+     */
     async putStream(id: string, stream: Readable, options: ReceiveOptions = {}): Promise<string> {
       try {
         const incoming = await receive(id, stream.iterator({ destroyOnReturn: false }), options);
@@ -112,7 +115,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
     },
 
-    /** Stores a blob uploaded as hex text. */
+    /** Stores a file that was uploaded as hex text. */
     async put(id: string, { ciphertext, ...meta }: MediaMeta & { ciphertext: string }): Promise<string> {
       const bytes = Buffer.from(ciphertext, 'hex');
       if (bytes.length * 2 !== ciphertext.length) {
@@ -121,7 +124,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       return (await receive(id, [bytes], meta)).stored;
     },
 
-    /** A blob of its own, with tags of its own: what removes the source leaves it. */
+    /** Makes a second file with the same content. It stays when the first one is deleted. */
     async copyBlob(id: string, copyId: string, tags: MediaTags = {}, owner = ''): Promise<number> {
       const source = core.index.get(id);
       if (!source) throw new AppError('Медиа не найдено', { status: 404 });
@@ -131,7 +134,7 @@ export const streamOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       space.requireShare(userPays(owner), bytes);
       const [from, file] = [blobFile(id, source), blobs.newIncomingFile(path)];
       try {
-        // Blob files are replaced, never changed, so both may share one.
+        // Stored files are replaced and never changed, so both can share their place on the disk.
         await linkOrCopy(from, file);
         await blobs.adoptFile(copyId, file, path, bytes, { nonce, mime, owner, ...tags });
         core.intake.add(userPays(owner), bytes);

@@ -1,35 +1,35 @@
-/** Which media ids may name a file, and the chats that it was sent to. */
+/** Which ids a file may have, and how its chats are named. */
 import { MAX_ID } from '@tarvesk/wire';
 import { uploaderMark } from './foreign.ts';
 
 const SAFE_ID_RE = /^[A-Za-z0-9_-]{1,128}$/;
-/** Wider than a user id of this server: a peer's ids may have capitals and a port. */
+/** User ids of other homeservers may have capital letters and a port. */
 export const USER_RE = /^[A-Za-z0-9._-]{1,64}:[A-Za-z0-9.-]{1,253}(?::\d{1,5})?$/;
 const ROOM_RE = /^![A-Za-z0-9]{4,64}:[A-Za-z0-9.-]{1,253}$/;
 
 export const DRIVE_DAYS_MAX = 7;
 
-/** A chat that a file was sent to: it goes with the last of them. */
+/** A chat to which a file was sent. The file is deleted with its last chat. */
 export interface Sending {
-  /** The room of a group or channel attachment. */
+  /** The group or channel. */
   room?: string | undefined;
-  /** The two users of a direct chat, sorted. */
+  /** The two people of a direct chat, sorted. */
   dm?: [string, string] | undefined;
-  /** Stands for a user, who has it in his Favourites. */
+  /** The mark of a user who has the file in Favourites. */
   own?: string | undefined;
-  /** The message that names the file there. Older releases have noted none. */
+  /** The id of the message that names the file. Older releases have noted none. */
   msg?: string | undefined;
 }
 
 export interface MediaTags extends Sending {
-  /** Within how many days after upload the file must be on the drive fleet. */
+  /** After how many days the file must be on the distributed drive. */
   rdd?: number;
 }
 
-/** What stands for a chat wherever files are looked for by theirs. */
+/** The name of the chat in the index of files. */
 export const chatOf = ({ room, dm, own }: Sending): string => room ?? dm?.join(' ') ?? own ?? '';
 
-/** A direct chat as one of its people names it: by the other person, who is himself in Favourites. */
+/** The name of a direct chat, from the user's side. Without another person it is the user's Favourites. */
 export const chatNamed = (user: string, peer = user): string =>
   user === peer ? uploaderMark(user) : [user, peer].sort().join(' ');
 
@@ -41,10 +41,10 @@ export function driveDaysOf(value: unknown): number | undefined {
   return days >= 1 && days <= DRIVE_DAYS_MAX ? days : undefined;
 }
 
-/** Tags as somebody has told them. */
+/** The chat and drive days of a file, as a client or another homeserver states them. */
 export type Told = { readonly [Name in keyof MediaTags]?: unknown };
 
-/** Only the tags that pass are in the result. */
+/** Checks them, and leaves out what is invalid. */
 export function tagOf({ room, rdd, dm, own, msg }: Told = {}): MediaTags {
   const tags: MediaTags = {};
   if (typeof room === 'string' && ROOM_RE.test(room)) tags.room = room;

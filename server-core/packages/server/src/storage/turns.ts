@@ -1,17 +1,17 @@
 /**
- * Keeps transfers from crowding out messages: in each turn of the event loop one piece of one file goes on. Whose they are goes
- * by turns, too: somebody with a thousand transfers would keep everybody else's waiting.
+ * Lets only one piece of one file pass in each turn of the event loop, so that transfers don't slow down messages.
+ * Users take turns: one with a thousand transfers would otherwise hold up all others.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
 
-/** Left alone, the runtime keeps 64 MB and more of pieces that have long been passed on. */
+/** Without this, 64 MB and more of pieces stay in memory that were sent long ago. */
 const PIECES_KEPT = 256;
 
-/** Gives what resolves when it is the owner's turn to go on. */
+/** Gives a function that resolves when the owner's next piece may pass. */
 export function createPieceTurns(): (owner: Owner) => Promise<void> {
-  // Each transfer waits for one piece, and those are bounded.
+  // The list of waiting transfers stays short, since each waits for one piece only.
   const inTurn = createTurns({ places: 1 });
   let passed = 0;
   const pass = async (): Promise<void> => {

@@ -1,4 +1,4 @@
-/** Uploads in parts, put together on disk: memory does not grow with the file. */
+/** Puts uploads together on the disk from their parts, so that a large file takes no more memory than a small one. */
 import { constants, existsSync, readdirSync, statSync } from 'node:fs';
 import { type FileHandle, open, truncate } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -14,10 +14,10 @@ import { WrittenSpans } from './written-spans.ts';
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
-/** Beyond it whoever has begun most loses the oldest. */
+/** When there are more uploads, the user who has begun most loses the oldest. */
 const MAX_UPLOADS = 10_000;
 
-/** Who writes to the copies that a homeserver sends. */
+/** The owner of the files that another homeserver sends. */
 export const serverOwner = (domain: string): string => `server ${domain}`;
 const SERVER = serverOwner('');
 const isServer = (owner: string): boolean => owner.startsWith(SERVER);
@@ -29,7 +29,7 @@ interface Upload {
   readonly payer: Payer;
   readonly place: HeldPart;
   readonly written: WrittenSpans;
-  /** What was appended last: the next part goes behind it. */
+  /** Parts without a position are written one behind the other: the next one waits for this. */
   lastAppend: Promise<unknown>;
 }
 
@@ -37,7 +37,7 @@ const PART_RE = /^(?:[0-9a-f]{32}-)?[0-9a-f]+\.part$/i;
 
 const noData = () => new AppError('Нет данных загрузки');
 
-/** An owner's uploads have names of their own, so that nobody else can write to, finish or drop them. */
+/** Each user's uploads have file names of their own, so that nobody can write to those of somebody else. */
 const prefixOf = (owner: string): string => (owner ? `${hashOf(owner).slice(0, 32)}-` : '');
 
 function partName(uploadId: string, owner: string): string {
@@ -57,10 +57,10 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   const uploads = new Map<string, Upload>();
   const places = new HeldBytes(MAX_UPLOADS, drop);
   const finished = new FinishedUploads(core);
-  /** Parts that are becoming files: one more byte written to them would stand in the file. */
+  /** Uploads that are being stored as files. Nothing more may be written to them. */
   const finishing = new Set<string>();
 
-  /** It stays on the disk that had room when it began. */
+  /** All parts of an upload go to the same disk. */
   function partFile(uploadId: string, owner: string): string {
     const name = partName(uploadId, owner);
     const files = core.paths.map((path) => join(incomingIn(path), name));
@@ -87,7 +87,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const known = uploads.get(file);
     if (known) return known;
     if (finishing.has(file)) throw noData();
-    // A client may use an id again for another file.
+    // A client may use the id of an older upload for another file.
     finished.forget(uploadMark(file));
     return addUpload(file, payerOf(owner));
   }
@@ -105,13 +105,14 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     try {
       for await (const piece of pieces) {
         await core.turn(upload.payer.owner);
-        // Finished or dropped meanwhile: the file belongs to a blob now, or to nobody.
+        // The upload was finished or deleted meanwhile.
         if (uploads.get(upload.file) !== upload) throw noData();
         space.reserve(upload.file, piece.length, end + piece.length, upload.payer);
         await writeWhole(part, piece, end);
         end += piece.length;
       }
-      // Once answered, a client never sends it again: lost in a power cut, it would be a hole that reads as zeros.
+      // The client never sends a part again that was confirmed. So it must be on the disk by then: after a power cut it
+      // would be a gap of zeros.
       await part.datasync();
       upload.written.add(offset, end);
     } catch (error) {
@@ -127,7 +128,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     try {
       await write(upload, end, pieces);
     } catch (error) {
-      // Half a part at the end would shift everything that is appended after it.
+      // Half a part at the end would shift all following ones, so it is cut off.
       if (uploads.get(upload.file) === upload) {
         if (end === 0) drop(upload.file);
         else await truncate(upload.file, end);
@@ -136,10 +137,13 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     }
   }
 
-  /** Makes a whole upload the blob. Its part stays until then: the end of the process must not cost the client its file. */
+  /**
+   * Stores a complete upload as a file. The upload is deleted only afterwards: if the homeserver ends meanwhile, the
+   * client can finish it again.
+   */
   async function adopt(id: string, part: string, meta: MediaMeta, owner: string): Promise<string> {
     const isRemoved = core.removals.watch(id, meta);
-    // On its own disk it needs no second room.
+    // The file goes to the disk of the upload, where it takes no second room.
     const path = core.paths.find((folder) => incomingIn(folder) === dirname(part)) ?? space._pickPath();
     const file = blobs.newIncomingFile(path);
     let isOver = true;
@@ -172,7 +176,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       return appended;
     },
 
-    /** Parts may come in any order and at once, each as it arrives. */
+    /** Writes a part at its position. Parts may come in any order, several at once. */
     async writeChunkAt(uploadId: string, offset: number, pieces: Pieces, owner = ''): Promise<void> {
       if (!(offset >= 0)) throw new AppError('Недопустимое смещение', { status: 400 });
       if (offset >= core.maxBytes) throw tooLarge();
@@ -181,12 +185,12 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
 
     tmpSize: (uploadId: string, owner = ''): number => sizeOf(partFile(uploadId, owner)),
 
-    /** Deletes what has come of an upload; a file that it has become stays. */
+    /** Deletes an upload. If it has become a file, the file stays. */
     dropUpload(uploadId: string, owner = ''): void {
       drop(partFile(uploadId, owner));
     },
 
-    /** For a client that doesn't know how its upload ended: deletes also the file that it may have become. */
+    /** For a client that doesn't know whether its upload has become a file: that is deleted as well. */
     async abortUpload(uploadId: string, owner = ''): Promise<void> {
       const part = partFile(uploadId, owner);
       drop(part);
@@ -196,7 +200,9 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       if (id !== undefined) core.discard(() => blobs.removeEntry(id));
     },
 
-    /** Drops an upload that is not whole. A `size` of 0 stands for one that its sender did not tell. */
+    /**
+     * Deletes an upload that is not complete, and fails. A `size` of 0 means that the client doesn't know the length.
+     */
     checkUpload(uploadId: string, size: number, owner = ''): void {
       const file = partFile(uploadId, owner);
       const length = sizeOf(file);
@@ -209,7 +215,10 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       throw new AppError(`Собрано ${collected} байт из ${expected}`, { status: 400 });
     },
 
-    /** The upload is gone afterwards, unless a fault of the moment kept it from being stored. Asked again, it gives the same file. */
+    /**
+     * Makes a complete upload a file, and deletes the upload. After a temporary fault it stays, and the client can try
+     * again. Asked twice, it gives the same file.
+     */
     async finishUpload(id: string, uploadId: string, meta: MediaMeta = {}, owner = ''): Promise<string> {
       const part = partFile(uploadId, owner);
       const up = uploadMark(part);
@@ -220,28 +229,28 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
       finishing.add(part);
       forget(part);
-      // Counted again once it is a file.
+      // The bytes are counted again when the file is stored.
       space.giveBack(part);
       return finished.add(up, adopt(id, part, { ...meta, owner, up }, owner));
     },
 
-    /** Stores a small file that comes in one request, once for each upload id however often it is sent. */
+    /** Stores a small file that comes in one request. A client that sends it twice gets the same file. */
     storeOnce(uploadId: string, owner: string, store: (up: string) => Promise<string>): Promise<string> {
       const up = uploadMark(partFile(uploadId, owner));
       return finished.get(up) ?? finished.add(up, store(up));
     },
 
-    /** Forgets uploads that nobody has written to for a day, and takes up those that a restart interrupted. */
+    /** Deletes uploads to which nobody has written for a day. Those from before a restart go on. */
     expireUploads(): void {
       const folders = core.paths.map(incomingIn).filter(existsSync);
       for (const file of folders.flatMap((path) => readdirSync(path).map((name) => join(path, name)))) {
         if (!PART_RE.test(basename(file))) continue;
         const { mtimeMs, size, blocks } = statSync(file);
-        // A restart has left the part of an upload that is a file already.
+        // The upload has become a file, and the homeserver ended before it was deleted.
         const isFile = !uploads.has(file) && finished.get(uploadMark(file)) !== undefined;
         if (isFile || mtimeMs < core.now() - DAY_MS) drop(file);
         else if (!uploads.has(file)) {
-          // What is missing is known to the client alone, which sends it again.
+          // The client sends the parts again that were not confirmed, so what is here counts as complete.
           addUpload(file, payerOf('')).written.add(0, size);
           space.hold(file, blocks === undefined ? size : Math.min(blocks * 512, size));
         }

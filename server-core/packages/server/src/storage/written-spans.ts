@@ -1,4 +1,7 @@
-/** Which bytes of an upload have arrived: its parts come in any order, and a hole would read as zeros. */
+/**
+ * Remembers which bytes of an upload have arrived. Parts come in any order, and a missing one would be a gap of zeros
+ * in the file.
+ */
 
 export class WrittenSpans {
   #spans: { start: number; end: number }[] = [];
