@@ -1,4 +1,4 @@
-/** One envelope to one recipient, here or on another server. */
+/** Delivers one envelope to one recipient, here or on another homeserver. */
 import type { Envelope } from '@tarvesk/wire';
 import { createFate } from './fate.ts';
 import { createGaps } from './gaps.ts';
@@ -41,7 +41,6 @@ export function createDelivery(options: DeliveryOptions) {
     isUnwelcome: local.isUnwelcome,
     isOutsider: local.isOutsider,
     deliverLocal: local.deliverLocal,
-    /** Tells the sender's devices what became of a message that could not be delivered at once. */
     ...createFate(options),
     ...createGaps(options, gone),
     mediaPolicyFor: createMediaPolicy(store),

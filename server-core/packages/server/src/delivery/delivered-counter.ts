@@ -1,4 +1,6 @@
-/** Counts the messages delivered here, for the network's statistics: a number, no senders, no recipients. */
+/**
+ * Counts the messages that were delivered here, for the network's statistics. It notes neither senders nor recipients.
+ */
 import type { Store } from '../store/index.ts';
 
 const KEY = 'stats_delivered_total';

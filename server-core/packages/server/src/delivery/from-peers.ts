@@ -1,4 +1,7 @@
-/** What other homeservers bring for users of this one, and whether they may: messages, receipts, invitations, edits, room events. */
+/**
+ * Takes what other homeservers bring for users here, and checks whether they may: messages, receipts, invitations,
+ * edits and news of rooms.
+ */
 import { refusal } from '@tarvesk/basics';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import {
@@ -43,7 +46,7 @@ function subjectOf({ type, roomId, msgId, post }: Fields): string | null {
   return type === 'channel-reaction' ? `${roomId} reactions ${msgId}` : null;
 }
 
-/** The posts and comments that are gone at the room's home. */
+/** The ids of posts and comments that the event reports as deleted. */
 const goneIn = ({ type, msgId, msgIds }: Fields): string[] =>
   type === 'room-pruned' ? textsOf(msgIds) : type === 'channel-comment-del' ? textsOf([msgId]) : [];
 
@@ -71,7 +74,7 @@ export function createFromPeers(services: Services) {
     const { to, from, roomId, kind } = body;
     if (typeof to !== 'string' || !isLocal(to)) throw refusal('Получатель не на этом сервере');
     assertRoutable(body);
-    // Copies for the author's own devices never come from elsewhere, whatever room relays them.
+    // Copies for an author's own devices never come from another homeserver.
     const isForgedCopy = from === to || (kind === 'selfsync' && isLocal(from));
     if (isForgedCopy || !fedFromOk(origin, from, roomId))
       throw refusal('Отправитель не с сервера-подписанта', 403);

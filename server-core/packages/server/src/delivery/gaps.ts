@@ -1,4 +1,4 @@
-/** Which devices of a recipient hold, and have confirmed, a copy of given messages. */
+/** Tells senders which devices of a recipient have their messages. */
 import { isFields } from '@tarvesk/wire';
 import type { DeviceRecord } from '../store/index.ts';
 import type { Gone } from './gone.ts';
@@ -12,7 +12,7 @@ export function createGaps(
   { store, rules, federation }: DeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ) {
-  /** Null unless the recipient shows devices to senders and this one has written to them. */
+  /** The recipient's devices, if the recipient shows them to senders and has a message from this one. */
   function devListFor(
     to: string,
     msgIds: readonly string[],
@@ -89,7 +89,7 @@ export function createGaps(
       // A silent homeserver counts as having no gaps, or the sender would send everything again.
       return report ?? { devices: [], gaps: {} };
     },
-    /** The user's signed device list; null when there is none. */
+    /** The list of devices that the user has signed, or null. */
     devManifestOf(userId: string): Record<string, unknown> | null {
       try {
         const manifest: unknown = JSON.parse(store._meta(`devman:${userId}`) ?? 'null');
@@ -101,7 +101,7 @@ export function createGaps(
   };
 }
 
-/** Ids come from outside; one may be "__proto__". */
+/** An object without inherited fields, since an id from outside may be "__proto__". */
 const emptyMap = <T>(): Record<string, T> => Object.create(null);
 
 interface DeviceLabel {

@@ -1,4 +1,4 @@
-/** Recipients that do not exist, or no longer do. */
+/** Recipients that don't exist, or whose account has ended. */
 import { GONE_TEXT, type GoneCode } from '@tarvesk/wire';
 import type { DeliveryOptions } from './types.ts';
 

@@ -1,4 +1,4 @@
-/** One envelope to one recipient, and what becomes of it. */
+/** Delivers envelopes, and tells their senders what became of them. */
 export { createDelivery, type Delivery } from './deliver.ts';
 export { createDeliveredCounter, type DeliveredCounter } from './delivered-counter.ts';
 export { payerOf } from './local.ts';

@@ -1,4 +1,7 @@
-/** Hands an envelope to a user of this server: into the history, onto the open sockets, to the sleeping phones. */
+/**
+ * Delivers an envelope to a user of this homeserver: it is stored, sent to connected devices, and wakes sleeping
+ * phones.
+ */
 
 import type { Envelope, GoneCode } from '@tarvesk/wire';
 import { type Payer, peerPays, userPays } from '../accounts/intake.ts';
@@ -51,13 +54,12 @@ export function createLocalDelivery(
   /** Decides about the envelope, and stores it. Nobody is told yet. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {
     const { to, roomId, redeliver } = envelope;
-    // A sender must not learn of the block.
     if (isUnwelcome(envelope, byRoom)) return 'dropped';
     noteWritten(store, envelope);
     const held = store.heldCopies(to, envelope);
-    // The recipient could not decrypt the first copy and asked for another.
+    // The recipient's device could not decrypt the message, and has asked for it again.
     if (held.repeat && !redeliver) return 'repeat';
-    // What was deleted must not come back by a late retry.
+    // A late copy must not bring back a deleted message.
     if (held.purged) return 'dropped';
     const text = JSON.stringify(envelope);
     const entry = store.appendHistory(to, { roomId: roomId ?? null, envelope, text });
@@ -71,7 +73,7 @@ export function createLocalDelivery(
     const { to, msgId } = envelope;
     live.notify(to, kept.entry, kept.text);
     if (!isBetweenPeople(envelope)) return true;
-    // A message counts once, however many devices have copies of it.
+    // A message has a copy for each device, and is counted once.
     if (msgId && kept.isFirst) bumpDelivered();
     wakePush(to, kept.entry);
     return true;

@@ -1,4 +1,4 @@
-/** Which kinds of media a user accepts from one sender in a direct chat. */
+/** Which kinds of files a user accepts in a direct chat. */
 
 import { MEDIA_KINDS, type Store } from '../store/index.ts';
 import { includes } from './local.ts';

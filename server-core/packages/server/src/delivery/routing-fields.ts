@@ -1,10 +1,10 @@
-/** The fields by which an envelope finds its way, and by which its copies are found again. */
+/** The fields of an envelope by which it is delivered and found again. */
 import { refusal } from '@tarvesk/basics';
 import { type Envelope, type Fields, isFields } from '@tarvesk/wire';
 
 const ROUTING_FIELDS = ['from', 'msgId', 'fromDevice', 'toDevice', 'roomId', 'kind', 'sp'];
 
-/** What a client calls one; `assertRoutable` tests its fields. */
+/** Anything that a client sends as an envelope. `assertRoutable` checks its fields. */
 export const isEnvelope = (value: unknown): value is Envelope => isFields(value);
 
 export function assertRoutable(envelope: Fields): void {

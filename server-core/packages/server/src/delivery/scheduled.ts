@@ -1,4 +1,4 @@
-/** Sends what users left here to go out at a set time, or as soon as somebody comes online. */
+/** Sends scheduled messages: at their time, or when the recipient comes online. */
 import { createTurns, errorMessage, inParallel, joinedByName, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Envelope } from '@tarvesk/wire';
@@ -7,15 +7,18 @@ import type { RoomDispatcher } from '../room-ops/index.ts';
 import { isJustRestored, type PeerWait, type ScheduledSend, type Store } from '../store/index.ts';
 import type { Delivery } from './deliver.ts';
 
-/** Each message is held in memory, with up to 64 envelopes. */
+/** How many messages are sent at the same time. Each is in memory with up to 64 envelopes. */
 const SENDS = { places: 30, isLong: true };
-/** Of its envelopes. A silent server takes seconds for each: one after the other they would keep the place for minutes. */
+/** How many envelopes of one message are sent at the same time. A silent homeserver takes seconds for each. */
 const AT_ONCE = 16;
-/** Whoever writes to many silent servers waits for them alone. */
+/**
+ * How many questions to other homeservers may be open. Users take turns, so that nobody waits for the silent ones of
+ * others.
+ */
 const QUESTIONS = { places: 200, isLong: true };
-/** A pass does not wait longer for other servers to tell who is online. */
+/** So long a pass waits for other homeservers to say who is online. */
 const PASS_MS = 10_000;
-/** About a day: by then no full disk is the reason. */
+/** Tries of about a day. By then the disk is no longer full for a moment only. */
 const MAX_TRIES = 90;
 
 interface ScheduledSendsOptions {
@@ -38,7 +41,7 @@ export function createScheduledSends({
   log,
   now,
 }: ScheduledSendsOptions) {
-  /** Gives those that are neither stored nor wait for another server. */
+  /** Sends all envelopes of a message. Gives those that were neither delivered nor queued for another homeserver. */
   async function deliverAll({ userId, envelopes }: ScheduledSend): Promise<Envelope[]> {
     const gone = new Set<string>();
     const left: Envelope[] = [];
@@ -48,7 +51,7 @@ export function createScheduledSends({
       const { to, from, roomId, msgId } = envelope;
       if (gone.has(to)) return;
       try {
-        // The sender may have been removed from the room since.
+        // The sender may have left the room, or been removed, since the message was scheduled.
         if (roomId && rooms.mayPost(roomId, from, msgId, to) === false) return;
         const result = await delivery.deliver(envelope, true);
         if (!result.delivered && !result.queued && !result.gone) left.push(envelope);
@@ -63,7 +66,10 @@ export function createScheduledSends({
     return left;
   }
 
-  /** Sent twice, a message is shown once: recipients know its id. False when the store took no note of the try. */
+  /**
+   * Sends a message. After a crash or a fault it is sent again: recipients know its id, and show it once. False when
+   * the database fails, so that this pass ends.
+   */
   async function send(record: ScheduledSend): Promise<boolean> {
     const { id, tries } = record;
     try {
@@ -71,7 +77,7 @@ export function createScheduledSends({
       const left = await deliverAll(record);
       if (left.length > 0 && tries < MAX_TRIES) return true;
       store.endScheduled(id);
-      // One for each device, and each message is told of once.
+      // There is an envelope for each device, but the sender is told once for each recipient.
       const given = new Map(left.map((envelope) => [envelope.to, envelope]));
       for (const envelope of given.values()) delivery.dlvNotify(envelope, 'expired');
       return true;
@@ -82,9 +88,9 @@ export function createScheduledSends({
   }
 
   const sendInTurn = createTurns(SENDS);
-  /** The users whose messages go out, one after the other, and who has come of those for whom they wait. */
+  /** The users whose messages are being sent. With each, the peers that have come online meanwhile. */
   const sending = new Map<string, string[]>();
-  /** Each message is read when its turn has come: it may have been cancelled, and all together may be heavy. */
+  /** Each message is read only when it is sent: until then its sender may cancel it. */
   async function sendDue(userId: string, ...here: string[]): Promise<void> {
     const known = sending.get(userId);
     if (known) return void known.push(...here);
@@ -103,8 +109,8 @@ export function createScheduledSends({
   }
 
   /**
-   * A sender must not learn when somebody is here who hides it from him. Such a message goes out at once: it reaches the
-   * peer at the same moment either way, for it waits at the peer's homeserver.
+   * Whether the message may go out. If the peer has blocked the sender, it is sent at once and dropped. Otherwise the
+   * sender would see when the peer comes online: the message would leave the list of scheduled ones.
    */
   async function isOver({ userId, peer }: PeerWait): Promise<boolean> {
     return delivery.isBlockedBy(peer, userId) || (await peerOnline(peer).catch(() => false));
@@ -112,7 +118,7 @@ export function createScheduledSends({
 
   const inTurn = createTurns(QUESTIONS);
   const once = joinedByName<void>();
-  /** An earlier pass may still work on it. */
+  /** The question from an earlier pass may still be open. */
   const sendIfOver = (wait: PeerWait): Promise<void> =>
     once(`${wait.userId} ${wait.peer}`, async () => {
       if (await inTurn([wait.userId], () => isOver(wait))) await sendDue(wait.userId, wait.peer);

@@ -1,4 +1,4 @@
-/** Envelopes by which clients exchange keys: stored and pushed like messages, but they are none to their users. */
+/** Messages by which clients exchange keys. They are stored and delivered like others, but no user sees them. */
 import type { Envelope } from '@tarvesk/wire';
 import type { Store } from '../store/index.ts';
 
@@ -8,7 +8,7 @@ export const isServiceEnvelope = ({ kind, rekey }: Envelope): boolean =>
 export const isBetweenPeople = (envelope: Envelope): boolean =>
   Boolean(envelope.from) && envelope.from !== envelope.to && !isServiceEnvelope(envelope);
 
-/** The recipient counts among the contacts of the sender, who may let only contacts call or invite. */
+/** Notes the recipient as a contact of the sender. Users may let only contacts call them or invite them into groups. */
 export function noteWritten({ addPeer }: Pick<Store, 'addPeer'>, envelope: Envelope): void {
   if (isBetweenPeople(envelope) && !envelope.roomId) addPeer(envelope.from, envelope.to);
 }

@@ -1,4 +1,4 @@
-/** What becomes of one envelope to one recipient. */
+/** The result of delivering an envelope. */
 import type { GoneCode } from '@tarvesk/wire';
 import type { Federation } from '../federation/index.ts';
 import type { PushWake } from '../presence/index.ts';
@@ -14,19 +14,19 @@ export interface DeliveryOptions extends Pick<Services, 'store' | 'rules' | 'int
   readonly bumpDelivered: DeliveredCounter['bumpDelivered'];
 }
 
-/** "stale": the peer's server has been silent for long; "expired": the message was given up. */
+/** `stale`: the recipient's homeserver has been silent for a day. `expired`: the message is no longer sent again. */
 export type DeliveryFate = 'gone' | 'stale' | 'expired';
 
 export interface DeliveryResult {
   delivered: boolean;
   queued?: boolean;
   gone?: GoneCode;
-  /** The text for the sender, and `gone` once more, when a user of this server is gone. */
+  /** A text for the sender when the recipient's account has ended. `code` is the same as `gone`. */
   error?: string;
   code?: GoneCode;
   deletedAt?: number;
   diedOn?: string;
-  /** The peer's server has been silent since `since`. */
+  /** The recipient's homeserver has been silent since then. */
   stale?: boolean;
   since?: number;
 }

@@ -1,4 +1,4 @@
-/** The account's sealed copies of its messages, within the room that each user has for them. */
+/** The archive of an account: sealed copies of its messages. Each user has a limited size for it. */
 
 import { AppError, BoundedMap, inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';

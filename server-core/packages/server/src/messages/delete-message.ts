@@ -1,4 +1,4 @@
-/** Deleting a message for everyone: stored copies here, a post of a room's journal, and what other servers hold. */
+/** Deletes a message for everyone, on request of a user. */
 import { AppError } from '@tarvesk/basics';
 import { fieldsOf } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
@@ -9,16 +9,16 @@ import type { MessagesNeeds } from './needs.ts';
 
 interface Deletion {
   readonly msgId: string;
-  /** The other party of a direct chat. */
+  /** The other person of a direct chat. */
   readonly peer: string;
   readonly roomId: string;
 }
 
 interface Deleted {
   readonly affected: number;
-  /** The peer's server has been told. */
+  /** The peer's homeserver was told. */
   readonly forwarded?: true;
-  /** What the journal answered, when the message is a post there. */
+  /** The answer of the room, if the message is a post there. */
   readonly post?: RoomOpResult;
 }
 

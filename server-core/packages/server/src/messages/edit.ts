@@ -1,4 +1,4 @@
-/** An author replaces a sent message, with one new envelope for each device of its recipients. */
+/** Edits a sent message. There is a new envelope for each device of the recipients. */
 
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';

@@ -1,4 +1,4 @@
-/** A user erases a direct chat on both sides, or sets the auto-delete period that both sides share. */
+/** Erases a direct chat, and sets the auto-delete period that both people share. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { type Fields, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';
@@ -88,7 +88,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       // The setting is stored for any peer, also one that doesn't exist, so it takes room of the user's.
       intake.needful.take(userPays(userId), { peer, ...change });
       const { ok, current } = store.setDmRetention(userId, peer, change);
-      // The change names its maker also when it switches the period off: only the owner may do that.
+      // The peer's homeserver must know who makes the change, also when it switches auto-delete off.
       if (ok) await notices.routeDmRetention(peer, userId, change);
       return { ok, peer, current };
     },

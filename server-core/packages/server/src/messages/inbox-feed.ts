@@ -1,4 +1,4 @@
-/** What a device fetches when it catches up over HTTP: its messages, and the events that waited for it. */
+/** What a device gets when it asks for new messages over HTTP. The events that wait for it come along. */
 import { type InboxList, type InboxQueueKind, QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import type {
   EventStore,
@@ -9,7 +9,7 @@ import type {
   Store,
 } from '../store/index.ts';
 
-/** Requests for room keys travel over the live connection only. */
+/** Requests for room keys are sent over the live connection only. */
 const KINDS = QUEUE_KINDS.filter((kind): kind is InboxQueueKind => QUEUES[kind].list !== null);
 
 /**
@@ -26,10 +26,10 @@ export interface InboxFeed extends Record<InboxList, FeedRecord[]> {
   /** Short messages of other chats that would have to wait behind large ones. They come a second time in their turn. */
   ahead?: Pick<HistoryEntry, 'envelope' | 'seq' | 'at'>[];
   head: number;
-  /** How far the device has confirmed its history; only for devices that confirm. */
+  /** The last message that the device has confirmed. Missing for devices that confirm nothing. */
   ack?: number;
   hasMore: boolean;
-  /** The queues whose lists were cut off. */
+  /** The kinds of events of which more are waiting. */
   cutQueues?: QueueKind[];
 }
 
@@ -38,7 +38,7 @@ interface InboxRequest {
   device?: string | null;
   /** How many messages to give; 0 for all. */
   limit?: number;
-  /** The device confirms what it has stored, so reading moves no cursor. */
+  /** The device confirms what it has stored. Otherwise everything that it reads counts as received. */
   ack?: boolean;
   /**
    * The client asks again as long as `hasMore` says so. Other clients take a page with fewer rows than they asked for to be the

@@ -1,4 +1,7 @@
-/** What users do with their messages: the rules and limits of each deed, whoever asks for it, over HTTP or within. */
+/**
+ * What users do with messages, with the rules and limits for it. They hold for HTTP requests and for the homeserver's
+ * own bots.
+ */
 import { createArchive } from './archive.ts';
 import { createDeleteMessage } from './delete-message.ts';
 import { createEdit } from './edit.ts';

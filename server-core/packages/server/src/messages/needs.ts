@@ -1,4 +1,4 @@
-/** What the deeds use of the homeserver. Each takes apart what it needs. */
+/** The parts of the homeserver that the files of this folder use. */
 import type { Services } from '../services.ts';
 
 export type MessagesNeeds = Pick<

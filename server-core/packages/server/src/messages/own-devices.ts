@@ -1,4 +1,4 @@
-/** Signals between a user's own devices, to those that are connected now. */
+/** Sends signals between a user's connected devices. They are not stored. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { MessagesNeeds } from './needs.ts';

@@ -1,4 +1,4 @@
-/** Who may not write into a room. */
+/** Whether a user may write into a room. */
 import { asText, type Fields } from '@tarvesk/wire';
 import type { RoomDispatcher } from '../room-ops/index.ts';
 

@@ -1,4 +1,4 @@
-/** Sending one envelope in a user's name. */
+/** Sends an envelope for a user. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { Envelope, Fields } from '@tarvesk/wire';
 import { userPays } from '../accounts/intake.ts';

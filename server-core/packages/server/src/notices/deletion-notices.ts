@@ -1,21 +1,25 @@
 /**
- * Tells users that a message is gone: their devices here, and their homeservers elsewhere. A notice from another homeserver is
- * believed about the rooms and the people of that one only, and takes nothing from another chat.
+ * Tells users that a message was deleted: their devices, or their homeserver if it is another one.
+ *
+ * Another homeserver may only report deletions in its own rooms, and in direct chats with its own users.
  */
 import { roomDomainOf } from '../federation/index.ts';
 import { chatNamed } from '../storage/index.ts';
 import { chatOf, type HistoryEntry } from '../store/index.ts';
 import type { NoticeParts } from './types.ts';
 
-/** The message that is gone. Senders choose the ids, so the chat is named as well. */
+/** A deleted message. Senders choose the ids, so the chat is named as well. */
 export interface Deletion {
   readonly msgId: string;
   readonly roomId: string | null;
-  /** The other person of a direct chat. Some homeservers don't name the person: then their domain stands here. */
+  /** The other person of a direct chat. Older homeservers don't name the person, and then their domain stands here. */
   readonly peer?: string | undefined;
-  /** Of a room's message: its files go as well. Without this it may only have moved out of the user's sight. */
+  /**
+   * For a message in a room: its files are deleted as well. Without `gone` the user may just not see the message any
+   * more, since it was moved.
+   */
   readonly gone?: boolean | undefined;
-  /** Of several messages in a room that bear the id only this author's goes. */
+  /** If several messages in the room have this id, only the one by this author is deleted. */
   readonly author?: string | undefined;
 }
 
@@ -27,14 +31,15 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
     store.database.afterwards(() => live.notifyEvent(userId, { type: 'delete', ...notice, qid }));
   }
 
-  /** From a user of this homeserver. True when the devices are told. */
+  /** Deletes a message of a user here and tells the user's devices. False when they were not told. */
   function takeAway(userId: string, deletion: Deletion): boolean {
     const { msgId, roomId, peer, author } = deletion;
     const [first] = store.copiesOf(userId, msgId);
     store.takeAway(userId, msgId, roomId ?? peer ?? userId, author);
-    // Older devices have kept own messages without naming the room.
+    // Older clients have stored the user's own messages without naming the room.
     if (roomId && userId === author) store.takeAway(userId, msgId, userId, author);
-    // Some devices know messages by the id alone, and would delete the first one that bears it.
+    // The user has another message with this id that is older. Some clients know messages by their ids alone and would
+    // delete that one, so they are not told.
     if (first && store.copiesOf(userId, msgId).some(({ seq }) => seq === first.seq)) return false;
     deliverDeletion(userId, deletion);
     return true;
@@ -45,11 +50,11 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
       ? roomDomainOf(roomId, rules.domain) === server
       : peer === server || rules.domainOf(peer) === server;
 
-  /** Whether the user's copy is from that chat: a room, a person, or all people of a homeserver. */
+  /** Whether a copy belongs to the chat. `chat` is a room, a person, or the domain of a homeserver. */
   function isFrom(chat: string, userId: string, { msgId, roomId, envelope }: HistoryEntry): boolean {
     const place = roomId ?? (envelope ? chatOf(userId, envelope) : userId);
     if (place !== userId) return place === chat || rules.domainOf(place) === chat;
-    // An own message that names no chat: another member's copy names the room, or nobody knows.
+    // The user's own message names no chat. The copy of another member tells the room.
     const isSame = (copy: HistoryEntry) => copy.roomId !== null && copy.envelope?.from === userId;
     return (store.findMessage(msgId ?? '', isSame)?.roomId ?? chat) === chat;
   }
@@ -60,19 +65,20 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
 
     async routeDeletion(userId: string, deletion: Deletion): Promise<void> {
       const { peer, ...message } = deletion;
-      // Other homeservers believe the home of the room, or of the other person.
+      // The other homeserver only believes the room's homeserver, or that of the other person. So the request is signed
+      // for that one.
       const options = { isAfterthought: true, ...(peer && { as: peer }) };
       const body = { to: userId, ...message, ...(peer && { from: peer }) };
       if (!(await routeAway(userId, 'delete', body, options))) deliverDeletion(userId, deletion);
     },
 
-    /** Asks the peer's homeserver to delete a direct message, of which it may hold the only copy. */
+    /** Asks the peer's homeserver to delete a direct message. It may have the only copy. */
     askToDelete(peer: string, msgId: string, requester: string) {
       const body = { msgId, from: requester, to: peer };
       return routeAway(peer, 'delete-request', body, { isAfterthought: true });
     },
 
-    /** Takes a notice of another homeserver; false when it has no say over what the user has. */
+    /** Takes a deletion that another homeserver reports. False when it has no right to. */
     acceptDeletion(userId: string, deletion: Deletion, server: string): boolean {
       const { msgId, roomId, peer, author, gone } = deletion;
       if (!hasSay(server, deletion)) return false;
@@ -84,7 +90,8 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
       const isMeant = (copy: HistoryEntry) =>
         isFrom(chat, userId, copy) && (!author || copy.envelope?.from === author);
       const held = store.copiesOf(userId, msgId);
-      // Without any copy the notice is ahead of its message, or this homeserver has lost it: the devices may have it all the same.
+      // Without a copy here the deletion may have come before its message, or this homeserver has lost it. The devices
+      // may still have it, so they are told.
       if (held.length > 0 ? !held.some(isMeant) : store.isPostFor(userId, msgId)) return false;
       takeAway(userId, deletion);
       return true;

@@ -1,9 +1,9 @@
 /**
  * Deletes a message for everyone.
  *
- * Senders choose the ids of messages, so several may bear the same one. Each of them is judged for itself, by a copy that lies
- * here: it goes if the requester means its chat and may delete it there. Then all users of this homeserver lose it, with its
- * files, and their devices and the homeservers of the others are told.
+ * Senders choose the ids of messages, so several messages may have the same one. For each of them a stored copy tells
+ * the chat and the author. The message is deleted if the user means that chat and may delete it there. Then all copies
+ * on this homeserver are deleted with their files, and the devices and other homeservers are told.
  */
 import type { Envelope } from '@tarvesk/wire';
 import { participantsOf } from '../rooms/index.ts';
@@ -17,13 +17,13 @@ interface Message {
   readonly author: string;
   /** Null in a direct chat. */
   readonly roomId: string | null;
-  /** The two people of a direct chat; in Favourites it is one. */
+  /** The two people of a direct chat. In Favourites it is one person. */
   readonly parties: readonly string[];
-  /** The position of the copy by which it was found. */
+  /** The number of the copy by which the message was found. */
   readonly seq: number;
 }
 
-/** An author's copy for the own devices is addressed to the author, and names the other person apart. */
+/** A copy for the author's own devices is addressed to the author. The other person stands in `sp`. */
 const partiesOf = ({ from, to, sp }: Partial<Envelope>): string[] =>
   [...new Set(from === to ? [from, sp] : [from, to])].filter(
     (user): user is string => typeof user === 'string' && user !== '',
@@ -47,7 +47,7 @@ export function createDeletion(
   function isIn({ roomId, envelope }: HistoryEntry, chat: string, requester: string): boolean {
     if (roomId || !envelope) return roomId === chat;
     const parties = partiesOf(envelope);
-    // An own copy that names nobody else is from Favourites, or an older device has kept it of a room.
+    // A copy that names nobody else belongs to Favourites, or to a room: older clients have stored those so.
     if (parties.length === 1) return parties[0] === requester && (chat === requester || isRoom(chat));
     return parties.includes(chat);
   }
@@ -65,7 +65,10 @@ export function createDeletion(
       ? { msgId, roomId, author, gone: true }
       : { msgId, roomId, peer: parties.find((party) => party !== userId) ?? userId };
 
-  /** Of a group that encrypts for each member: those elsewhere have their copies at their homeservers. */
+  /**
+   * The members of a group whose messages are encrypted for each member. Members of other homeservers have their copies
+   * there.
+   */
   function membersOf(roomId: string): string[] {
     const room = store.getRoom(roomId);
     return room?.type === 'group' ? participantsOf(room) : [];
@@ -81,17 +84,17 @@ export function createDeletion(
     try {
       rooms.unpinDeleted(roomId, msgId);
     } catch {
-      // The message itself is gone, and that is what was asked for.
+      // The message is deleted, even if its pin stays.
     }
   }
 
-  /** Gives the users who are told. */
+  /** Deletes a message. Gives the users who were told. */
   function remove(message: Message): string[] {
     const { msgId, author, roomId, parties, seq } = message;
-    // The author's devices may still have copies to send, also when none lies here.
+    // The author is told in any case: one of the author's devices may still be sending copies.
     const holders = new Set(roomId ? [author, ...store.holdersOf(msgId, roomId, author)] : parties);
     const told: string[] = [];
-    // One transaction: a device that kept the message without a notice could never have it deleted.
+    // All in one transaction. If a user lost the message but was not told, the devices would keep it for ever.
     store._tx(() => {
       for (const userId of holders)
         if (rules.isLocal(userId) && takeAway(userId, noticeFor(userId, message))) told.push(userId);
@@ -101,13 +104,17 @@ export function createDeletion(
     const other = roomId && store.findMessage(msgId, (copy) => copy.roomId === roomId);
     if (roomId && !other) unpin(roomId, msgId);
     const elsewhere = [...new Set(roomId ? [author, ...membersOf(roomId)] : parties)].filter(isElsewhere);
-    // Some homeservers go by the id alone, and would delete an earlier message of the room that bears it.
+    // Some homeservers know messages by their ids alone, and would delete an older message of the room with the same
+    // id. So they are not told.
     if (!other || other.seq > seq)
       for (const userId of elsewhere) void routeDeletion(userId, noticeFor(userId, message));
     return [...told, ...elsewhere];
   }
 
-  /** No copy lies here yet, but some may be on their way to members elsewhere. A journal itself keeps out what comes later. */
+  /**
+   * For a message of which no copy has come here yet. Members of other homeservers may get theirs, so these are told.
+   * Rooms with a journal refuse late copies by themselves.
+   */
   function followElsewhere(msgId: string, roomId: string, author: string): void {
     const members = membersOf(roomId);
     if (store.getRoom(roomId)?.gk || !members.includes(author)) return;
@@ -116,7 +123,10 @@ export function createDeletion(
   }
 
   return {
-    /** `chat`: the room, or the other person. Without it all messages with the id go that the requester may delete. */
+    /**
+     * `chat` is the room or the other person. Without it, all messages with this id are deleted that the user may
+     * delete.
+     */
     performDelete(msgId: string, requester: string, chat?: string): DeleteOutcome {
       const isMeant = (copy: HistoryEntry) => chat === undefined || isIn(copy, chat, requester);
       const done = new Set<number>();
@@ -132,7 +142,7 @@ export function createDeletion(
       }
       if (done.size > 0) return { ok: true, affected: told.size };
 
-      // A message that only the other homeserver has may have left its files here.
+      // The message itself may be on the other homeserver only, and its files here.
       if (chat && !isRoom(chat)) storage.removeOfMessage(chatNamed(requester, chat), msgId);
       if (store.findMessage(msgId, isMeant)) return { ok: false, code: 403 };
       if (chat && isRoom(chat)) followElsewhere(msgId, chat, requester);

@@ -1,4 +1,4 @@
-/** Edits of sent messages, with the tests that the recipient's server makes for itself. */
+/** Edits of sent messages. The recipient's homeserver checks each of them. */
 import { AppError, HOUR_MS } from '@tarvesk/basics';
 import { EDIT_WINDOW_MS, type Envelope, FEDERATION, numberOr } from '@tarvesk/wire';
 import type { DeliveryResult } from '../delivery/index.ts';
@@ -6,7 +6,7 @@ import { chatOf } from '../store/index.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts } from './types.ts';
 
-/** No honest edit is on its way for longer, so an older stamp does not open the window again. */
+/** An edit may be on its way for so long. One that claims to be older must not get round the time limit for edits. */
 const LONGEST_WAY_MS = 30 * 86_400_000;
 
 export function assertEditable(sentAt: number, now: number): void {
@@ -18,41 +18,46 @@ export function assertEditable(sentAt: number, now: number): void {
 export function createEdits(needs: NoticeParts) {
   const { store, live, rules, delivery, federationPost, now } = needs;
 
-  /** What somebody has read in a room its author may still edit, whatever became of the two. */
+  /**
+   * Whether the recipient has the message in the room. Then its author may edit it, even if the two have blocked each
+   * other since.
+   */
   const isRead = (edit: Envelope): boolean =>
     Boolean(edit.roomId) && store.originalAt(edit, { userId: edit.to, isRoomBound: true }) !== null;
 
-  /** An edit may arrive as a new copy, so whoever may not write may not edit either. */
+  /**
+   * An edit of an unknown message is shown as a new one. So whoever may not write to the recipient may not edit either.
+   */
   const isUnwelcome = (edit: Envelope, byRoom: boolean): boolean =>
     delivery.recipientGone(edit.to) !== null ||
     (delivery.isUnwelcome(edit, byRoom) && !isRead(edit)) ||
     store.isPurged(edit.to, edit.msgId, chatOf(edit.to, edit), edit);
 
   /**
-   * Senders choose message ids, so the edit must agree with the stored message on its author and its room. Copies for
-   * the author's own devices carry no room.
+   * Whether the author may edit the message. Senders choose message ids, so author and room must be the same as in the
+   * stored message. Copies for the author's own devices name no room.
    */
   function mayEdit(edit: Envelope, msgId: string, isRoomBound: boolean, editedAt: number): boolean {
     const isHeld = store.hasMessageAnyDevice(edit.to, msgId);
     const sentAt = store.originalAt(edit, { userId: isHeld ? edit.to : null, isRoomBound });
     if (sentAt === null) return !isHeld && !store.isMessageKnown(msgId);
     const latest = store.lastEditAt(edit.to, edit);
-    // Made while a clock was ahead, an edit must not keep out all that follow.
+    // The last edit may have a time in the future, from a wrong clock. It must not keep out all later ones.
     if (latest <= now() && editedAt < latest) return false;
     const writtenAt = Math.max(editedAt, now() - LONGEST_WAY_MS);
     return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;
   }
 
-  /** Whether an edit would bring a message into a room from somebody who is not in it. */
+  /** Whether the edit would bring a message into a room from somebody who is not in it. */
   const isFromOutside = (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
     delivery.isOutsider(edit, byRoom, isRead(edit));
 
-  /** `roomBound` is set when only the room's home server vouches for the author. */
+  /** `roomBound` is set when the room's homeserver has sent the edit, and not the author's. */
   function editLocal(edit: Envelope, { roomBound = false } = {}): boolean {
     const { to, msgId, toDevice } = edit;
     const editedAt = Math.min(now(), numberOr(edit.editedAt, now()));
     if (!msgId || isUnwelcome(edit, roomBound) || !mayEdit(edit, msgId, roomBound, editedAt)) return false;
-    // Stays with the copy, so that what was written before it is known to be older whenever it arrives.
+    // The time is stored with the message. So an older edit that arrives later is recognised.
     const envelope = { ...edit, editedAt };
     const roomId = envelope.roomId || null;
     const { seq } = store.editMessage(to, { roomId, envelope });
@@ -65,11 +70,11 @@ export function createEdits(needs: NoticeParts) {
   return {
     editLocal,
     isFromOutside,
-    /** Fails when the edit is neither stored nor waits for another server. */
+    /** Fails when the edit could neither be stored nor queued for another homeserver. */
     async deliverEdit(envelope: Envelope): Promise<DeliveryResult> {
       if (rules.isLocal(envelope.to)) {
         if (await isFromOutside(envelope)) return { delivered: true };
-        // A refused edit looks like an accepted one: the editor learns nothing about the recipient.
+        // A refused edit looks like an accepted one, since a refusal would tell something about the recipient.
         editLocal(envelope);
         return { delivered: true };
       }

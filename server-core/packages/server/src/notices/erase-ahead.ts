@@ -1,4 +1,4 @@
-/** Long lists of messages are erased in steps: of the allowed length, one would hold up everybody for half a second. */
+/** Erases long lists of messages in steps. All at once, the longest list would hold up everybody for half a second. */
 import { turnOf } from '@tarvesk/service/shared-loop';
 import type { Store } from '../store/index.ts';
 
@@ -9,7 +9,10 @@ interface Lists {
   readonly seqs: readonly number[];
 }
 
-/** Gives what is left for the last step, which also tells the devices; the other steps have erased `before`. */
+/**
+ * Erases all but the last part of the lists, and gives that part: the caller erases it and tells the devices. `before`
+ * are the ids that were erased.
+ */
 export async function eraseAhead(
   store: Pick<Store, 'deleteConversation'>,
   userId: string,

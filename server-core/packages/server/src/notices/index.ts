@@ -1,4 +1,4 @@
-/** What travels between users beside messages: receipts, invitations, edits, deletions and purges. */
+/** Receipts, invitations, edits, deletions and purges between users. */
 import { createDeletion } from './deletion.ts';
 import { createDeletionNotices } from './deletion-notices.ts';
 import { createEdits } from './edits.ts';
@@ -26,8 +26,8 @@ export function createNotices(options: NoticesNeeds) {
 }
 
 /**
- * Receipts, invitations, edits, deletions and purges between users, here or on another homeserver.
- * The `route…` operations resolve once the notice is delivered, handed over or queued. What erases, or sets a period for
- * erasing, fails when it could be none of these.
+ * Receipts, invitations, edits, deletions and purges between users, here or on another homeserver. The `route…`
+ * operations resolve when the other homeserver has the notice, or when it waits in the outbox. Where something is
+ * erased or a period set, they fail if neither is possible.
  */
 export type Notices = ReturnType<typeof createNotices>;

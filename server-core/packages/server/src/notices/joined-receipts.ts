@@ -1,6 +1,6 @@
 /**
- * Receipts for users of one other homeserver go out a few at a time, in turns of those who send them. What waits meanwhile is
- * joined for each pair of users: every request costs a signature here and a check there.
+ * Sends receipts to other homeservers, a few at a time for each. Those that wait meanwhile are joined for each pair of
+ * users, since each request costs a signature here and a check there.
  */
 
 import { createTurns, type Turns, within } from '@tarvesk/basics';
@@ -16,7 +16,7 @@ export interface Receipt {
 }
 
 const AT_ONCE = 4;
-/** What one request may name. */
+/** How many messages one receipt may name. */
 const MAX_IDS = 500;
 
 interface Waiting {
@@ -44,7 +44,7 @@ export function createJoinedReceipts(post: (receipt: Receipt) => Promise<unknown
   }
 
   return {
-    /** Resolves when the receipt is handed over or waits in the outbox. */
+    /** Resolves when the other homeserver has the receipt, or when it waits in the outbox. */
     send(domain: string, receipt: Receipt): Promise<void> {
       const server = serverAt(domain);
       const { inTurn, waiting } = server;
@@ -70,7 +70,7 @@ export function createJoinedReceipts(post: (receipt: Receipt) => Promise<unknown
       return sent;
     },
 
-    /** When all receipts are out or in the outbox. */
+    /** Resolves when no receipt is left in memory. */
     async settled(): Promise<void> {
       await Promise.allSettled(open);
     },

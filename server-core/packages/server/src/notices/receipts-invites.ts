@@ -5,7 +5,7 @@ import { createJoinedReceipts, type Receipt } from './joined-receipts.ts';
 import type { NoticeParts } from './types.ts';
 
 export function createReceiptsInvites({ store, live, delivery, rules, routeAway, now }: NoticeParts) {
-  // That this server has a message is also told by what its devices say of it later.
+  // A "server" receipt may be lost: the recipient's devices soon send another one.
   const joined = createJoinedReceipts((receipt) =>
     routeAway(receipt.to, 'receipt', receipt, { isAfterthought: receipt.status !== 'server' }),
   );
@@ -41,10 +41,10 @@ export function createReceiptsInvites({ store, live, delivery, rules, routeAway,
       if (rules.isLocal(to)) await deliverReceipt({ ...receipt });
       else await joined.send(String(rules.domainOf(to)), receipt);
     },
-    /** Before the server closes: what still waits to go out must reach the outbox. */
+    /** To be awaited before the homeserver ends, so that no receipt is lost. */
     receiptsSettled: joined.settled,
     deliverInvite,
-    /** `by` is who invites: the user's own server asks whether the user lets him. */
+    /** `by` is the user who invites. The invited user's homeserver asks whether that is allowed. */
     async routeInvite(userId: string, room: object, by?: string) {
       if (!(await routeAway(userId, 'invite', { userId, room, by }, { isAfterthought: true })))
         deliverInvite(userId, room);

@@ -1,19 +1,19 @@
-/** A notice reaches its user here at once, and a user elsewhere through that user's homeserver. */
+/** Brings a notice to a user: directly on this homeserver, or else through the user's own one. */
 import { AppError, within } from '@tarvesk/basics';
 import { FEDERATION } from '@tarvesk/wire';
 import type { FederationPostOptions, FederationResult } from '../federation/index.ts';
 import type { NoticesNeeds } from './types.ts';
 
 /**
- * A notice that waits in the outbox gets so long to arrive. Whoever tells many of a slow server goes on to the next, which
- * would be in memory alone all the while.
+ * After so long the caller goes on, and the notice waits in the outbox. Whoever tells many users of a slow homeserver
+ * would otherwise hold the later notices in memory, where a crash loses them.
  */
 export const WRITTEN_MS = 200;
 
 const NOBODY: FederationResult = { ok: true };
 const WAITING: FederationResult = { ok: false, queued: true };
 
-/** Sends `body` to the route `name` of the user's homeserver; null when the user lives here. */
+/** Sends `body` to the user's homeserver, to the route `name`. Null when the user lives here. */
 export const createRouteAway =
   ({ rules, federationPost }: NoticesNeeds) =>
   async (
@@ -31,7 +31,7 @@ export const createRouteAway =
     return (await Promise.race([sent, isWritten.then(() => within(WRITTEN_MS, sent))])) ?? WAITING;
   };
 
-/** Neither was it answered nor does it wait: only the caller can still see to it. */
+/** Fails when a notice was neither answered nor queued: only the caller can try again. */
 export function assertNotLost(result: FederationResult): void {
   if (result.ok || result.queued || result.gone || result.status !== undefined) return;
   throw new AppError('Запрос не отправлен и не сохранён, повторите позже', { status: 503 });

@@ -9,22 +9,21 @@ export interface NoticesNeeds
   readonly federationPost: Federation['federationPost'];
 }
 
-/** What the parts have in common. */
 export interface NoticeParts extends NoticesNeeds {
   readonly routeAway: RouteAway;
 }
 
-/** `gone`: nobody here holds the message. `affected`: how many users are told. */
+/** `gone`: nobody here has the message. `affected`: the number of users who were told. */
 export type DeleteOutcome =
   { ok: true; gone: true } | { ok: true; affected: number } | { ok: false; code: 403 };
 
 export interface PurgeOutcome {
-  /** History rows deleted. */
+  /** The number of deleted messages. */
   removed: number;
   msgIds: string[];
-  /** Media blobs deleted. */
+  /** The number of deleted files. */
   media: number;
-  /** Everything of the chat up to this history position is gone. */
+  /** Everything in the chat up to this history number is erased. */
   seq: number;
   at: number;
 }

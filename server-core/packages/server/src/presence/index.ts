@@ -1,4 +1,4 @@
-/** Who is online: users of this server, users of others, and the participants of rooms. */
+/** Tells who is online: users of this homeserver, users of others, and how many people of a room. */
 import { createLocalPresence } from './local.ts';
 import { createRemotePresence } from './remote.ts';
 import { createRoomPresence } from './rooms.ts';

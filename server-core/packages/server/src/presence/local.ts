@@ -7,7 +7,7 @@ import type { PresenceNeeds, PresenceView } from './types.ts';
 /** A device in use reports every 40 seconds, and counts as active for this long. */
 const ACTIVE_TTL = 75_000;
 const MAX_DEVICES = 20;
-/** Anybody may ask for names that nobody has. */
+/** Clients may ask for users who don't exist, so the list needs an end. */
 const MAX_REMEMBERED_USERS = 100_000;
 
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
@@ -19,7 +19,7 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
   const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });
   const flagKey = (userId: string) => `presc:${userId}` as const;
 
-  /** Whether the user's clients report their activity; older ones are judged by their open sockets. */
+  /** Whether the user's clients report when they are in use. Older clients count as in use while they are connected. */
   function isPresenceClient(userId: string): boolean {
     if (lastActive.has(userId)) return true;
     const known = _presClient.get(userId);

@@ -25,7 +25,7 @@ const MAX_CACHED_USERS = 20_000;
 /** Under this key older versions of the homeserver keep the push addresses of all users, in one text. */
 const OLDER_KEY = 'push:endpoints';
 
-/** Throws an `AppError` for an address that must not be called. */
+/** Fails when the address must not be called. */
 export function assertEndpoint(endpoint: string, allowPrivate: boolean): void {
   if (endpoint.length > MAX_ADDRESS) throw refusal('endpoint слишком длинный');
   const url = URL.parse(endpoint);

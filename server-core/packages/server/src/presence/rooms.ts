@@ -1,4 +1,4 @@
-/** How many participants of a room are online. */
+/** Counts the people of a room who are online. */
 import { BoundedMap, within } from '@tarvesk/basics';
 import type { Rules } from '../rules.ts';
 import type { LocalPresence } from './local.ts';

@@ -1,4 +1,4 @@
-/** Removes what has outlived its time. */
+/** Deletes messages and files after their auto-delete period, and records that nobody needs any more. */
 import { createPeriods, type PruningNeeds } from './periods.ts';
 import { createPruneAll, type PruneAll } from './prune-all.ts';
 import { createRoomJournals } from './room-journals.ts';

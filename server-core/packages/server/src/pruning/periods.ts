@@ -1,17 +1,17 @@
-/** After which time messages and files go, as users chose it and as the administrator's maximum leaves it. */
+/** The auto-delete periods that apply: users choose them, and the administrator's maximum may shorten them. */
 import type { Config } from '../config/index.ts';
 import { clampRetention, retentionSeconds } from '../retention.ts';
 import type { Services } from '../services.ts';
 
 export function createPeriods(cfg: Pick<Config, 'historyRetention'>) {
-  /** Asked anew at every use: a lower maximum shortens at once what was chosen before. */
+  /** Computed at each use, so that a lower maximum applies at once to periods that were chosen before. */
   function explicitTtl(chosen: unknown): string | null {
     return Number.isFinite(retentionSeconds(chosen)) ? clampRetention(chosen, cfg.historyRetention) : null;
   }
   return {
-    /** The name of the period in force; null where nothing is deleted by age. */
+    /** The name of the period that applies. Null when nothing is deleted for its age. */
     explicitTtl,
-    /** Infinite where nothing is deleted by age. */
+    /** The period in seconds. Infinite when nothing is deleted for its age. */
     secondsOf: (chosen: unknown): number => retentionSeconds(explicitTtl(chosen)),
   };
 }

@@ -1,4 +1,4 @@
-/** The pass that removes what has outlived its time: in chats, rooms and files where users chose a period, and records that nobody needs. */
+/** One pass of deleting old data: first messages, then records that nobody needs, then files and the posts of rooms. */
 import { errorMessage, joinedAfresh, within } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { keepSet, keptMedia } from '../rooms/index.ts';
@@ -6,16 +6,16 @@ import { isJustRestored } from '../store/index.ts';
 import type { PruningParts } from './periods.ts';
 import type { RoomJournals } from './room-journals.ts';
 
-/** Sends that never went out although their time has passed. */
+/** Scheduled messages that still were not sent so long after their time. */
 const FORGOTTEN_SENDS_MS = 400 * 86_400_000;
 
 interface PruneCounts {
   history: number;
-  /** The administrator's maximum alone deletes no file. */
+  /** Always 0. The administrator's maximum alone deletes no file. */
   media: 0;
   groupMedia: number;
   dmMedia: number;
-  /** Posts in the journals of this server's rooms. */
+  /** Posts of rooms on this homeserver. */
   journal: number;
 }
 
@@ -33,7 +33,8 @@ export function createPruneAll(needs: PruneNeeds) {
   function awayPeriod(roomId: string) {
     const { retention, kept } = store.awayPeriod(roomId);
     const keep = new Set(kept);
-    // Its home names the kept messages alone, and older files name no message.
+    // Another homeserver names only the messages that are kept. A file without a message id may belong to one of them,
+    // so it stays.
     const keepsFile = (_name: string, msgId = '') => (msgId ? keep.has(msgId) : keep.size > 0);
     return { seconds: periods.secondsOf(retention), keep, keepsFile };
   }
@@ -48,21 +49,27 @@ export function createPruneAll(needs: PruneNeeds) {
 
   function hasEnded(userId: string): boolean {
     const end = store.getTombstone(userId);
-    // An heir may still open what was left to him.
+    // An heir may still open the files of a memorial account.
     return end?.state === 'deleted' && end.heir === undefined;
   }
 
-  /** Whether this person and the other can't read what they had here. Of a copy the other homeserver has the original. */
+  /**
+   * Whether both people of a direct chat can no longer read its files. Where the file is a copy, a user of another
+   * homeserver has the original there.
+   */
   const isUnread = (gone: string, other: string, isCopy: boolean): boolean =>
     hasEnded(gone) && (hasEnded(other) || (isCopy && !store.hasAccount(other)));
 
-  /** The seconds after which a direct chat's files go. Of the two, one may live elsewhere, or have ended his account. */
+  /**
+   * After how many seconds the files of a direct chat are deleted. One of the two people may live on another
+   * homeserver.
+   */
   function dmMediaTtl([a, b]: readonly [string, string], isCopy: boolean): number {
     if (isUnread(a, b, isCopy) || isUnread(b, a, isCopy)) return 1;
     return periods.secondsOf((store.dmRetention(a, b) ?? store.dmRetention(b, a))?.ttl);
   }
 
-  /** By the room's id; of every other room nothing is deleted. */
+  /** Periods in seconds by room id. Rooms without a period are left out. */
   const secondsOfRooms = (rooms: readonly { id: string; retention: string }[]): Map<string, number> =>
     new Map(
       rooms
@@ -70,7 +77,7 @@ export function createPruneAll(needs: PruneNeeds) {
         .filter(([, seconds]) => Number.isFinite(seconds)),
     );
 
-  /** One part that fails must not keep the next from running. */
+  /** Runs one part of the pass. If it fails, the next parts still run. */
   async function remove(steps: () => Iterable<number>, count?: Counted): Promise<void> {
     if (isEnding()) return;
     try {
@@ -86,7 +93,7 @@ export function createPruneAll(needs: PruneNeeds) {
     }
   }
 
-  /** `ownOnly`: neither direct chats nor rooms of other homeservers. */
+  /** `ownOnly` leaves out direct chats and the rooms of other homeservers. */
   async function pass(ownOnly = false): Promise<PruneCounts> {
     counts = { ...NOTHING };
     if (isJustRestored(store)) return counts;
@@ -112,7 +119,7 @@ export function createPruneAll(needs: PruneNeeds) {
       () =>
         storage.pruneGroupMedia(({ room = '', at = 0, msg }, name) => {
           const seconds = rooms.get(room);
-          // The record is read only for a file that seems due: the period may have changed since.
+          // The room is read only when the file seems to be due, to see whether its period has changed meanwhile.
           const isDue = seconds !== undefined && at < now() - seconds * 1000;
           if (!isDue) return Number.POSITIVE_INFINITY;
           const period = roomPeriod(room);
@@ -135,11 +142,11 @@ export function createPruneAll(needs: PruneNeeds) {
   const pruneAll = joinedAfresh(() => pass());
 
   return {
-    /** What no other homeserver has a say in. */
+    /** A pass over what no other homeserver has a say in. */
     pruneOwn: () => pass(true),
-    /** A whole pass, after the running one, whose periods may be out of date. */
+    /** A whole pass. If one is running, another one follows, since the periods may have changed. */
     pruneAll,
-    /** The same, and gives what has been removed by then; the pass goes on by itself. */
+    /** Starts a whole pass, waits for a while, and gives what was deleted by then. */
     async pruneSome(patienceMs: number): Promise<PruneCounts> {
       return { ...((await within(patienceMs, pruneAll())) ?? counts) };
     },

@@ -1,10 +1,10 @@
-/** Cuts back the journals of this server's rooms, and tells their people which posts went. */
+/** Deletes old posts and comments of rooms, and tells the people there which ones. */
 import { errorMessage } from '@tarvesk/basics';
 import { keepSet, type RoomRecord, unpinGone } from '../rooms/index.ts';
 import type { RemovedPost } from '../store/index.ts';
 import type { PruningParts } from './periods.ts';
 
-/** What a long backlog loses in one pass. */
+/** The most posts, and the most comments, that one pass deletes in a room. */
 const MAX_A_ROOM = 5000;
 const A_STEP = 500;
 
@@ -20,7 +20,7 @@ export function createRoomJournals({ store, rooms, periods, now, log }: PruningP
     if (n) store.logDel('retention-room', { target: room.id, n, detail: `комментарии, срок комнаты ${ttl}` });
   }
 
-  /** Deletes some posts and their marks together. The room is read anew: it may have changed since the last step. */
+  /** Deletes some posts, with their pins and keep marks. The room is read again, since it may have changed. */
   const prunePosts = (roomId: string, cutoff: number) =>
     store._tx(() => {
       const room = store.getRoom(roomId);
@@ -59,7 +59,7 @@ export function createRoomJournals({ store, rooms, periods, now, log }: PruningP
   }
 
   return {
-    /** Each step gives the number of posts that it deleted. */
+    /** Gives the number of deleted posts after each step. */
     *pruneRoomJournals(roomIds: Iterable<string>): Generator<number> {
       for (const roomId of roomIds) {
         try {

@@ -1,4 +1,4 @@
-/** Accepts the realtime connections of clients. */
+/** Accepts the live connections of clients. */
 import type { EventEmitter } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { BoundedMap } from '@tarvesk/basics';
@@ -17,7 +17,7 @@ import type { LiveSockets } from './live.ts';
 import type { WaitingStore } from './waiting.ts';
 
 const MAX_MESSAGE_BYTES = 64 * 1024;
-/** The only message a client has to send is a ping; longer ones merely show that it is alive. */
+/** Clients only send pings. A longer message shows that the client is there, and isn't read. */
 const MAX_PING_BYTES = 256;
 
 interface ClientHubOptions {
@@ -99,7 +99,7 @@ export function createClientHub(options: ClientHubOptions) {
   }
 
   function serve(socket: ClientSocket, guest: Guest, query: URLSearchParams): void {
-    // One set of listeners serves all sockets; each finds its own as `this`.
+    // All connections share one set of listeners, to which `this` is the connection.
     const events: EventEmitter = socket;
     const token = tokenIn(query);
     const login = store.getToken(token);
@@ -154,7 +154,7 @@ export function createClientHub(options: ClientHubOptions) {
   return {
     sockets,
     handleUpgrade,
-    /** Drops the sockets that have been silent since the last call, and those whose login has ended. */
+    /** Ends the connections that were silent since the last call, and those whose login has ended. */
     heartbeat: (): Promise<void> => runPaced(beats()),
     close(): void {
       for (const socket of sockets) leave(socket);
@@ -168,7 +168,7 @@ export type ClientHub = ReturnType<typeof createClientHub>;
 const queryOf = ({ url }: IncomingMessage) => new URLSearchParams(url?.replace(/^[^?]*/, ''));
 const tokenIn = (query: URLSearchParams): string => query.get('token') ?? '';
 
-/** The highest history number the client holds; anything that is no position counts as none. */
+/** The last history number that the client has; 0 when it is none. */
 function positionOf(text: string | null): number {
   const position = Math.floor(Number(text));
   return Number.isSafeInteger(position) && position > 0 ? position : 0;

@@ -1,4 +1,4 @@
-/** One open connection of a user's device, and the only way bytes are put on it. */
+/** The live connection of a device. All that is sent on it passes here. */
 import type { Duplex } from 'node:stream';
 import type { BoundedMap, HeldPart } from '@tarvesk/basics';
 import { holdMemory, NOTABLE_BYTES } from '@tarvesk/basics/memory';
@@ -16,7 +16,7 @@ const AS_TEXT = { binary: false } as const;
 export class ClientSocket extends WebSocket {
   _userId = '';
   _deviceId: string | null = null;
-  /** The stored form of the token it came with; empty once that login has ended. */
+  /** The hash of the login token. Empty when the login has ended. */
   _login = '';
   /** Whether the device confirms what it has stored. */
   _ack = false;

@@ -14,7 +14,7 @@ import {
 /** Calls to renew a session are sent for this long only: an old backlog of them would have the device do nothing else. */
 const REKEY_LIFE_MS = 600_000;
 
-/** WebSocket's "try again later". */
+/** WebSocket's code for "try again later". */
 const COME_BACK = 1013;
 
 type SendPending = (socket: ClientSocket, from: number) => void;
@@ -23,7 +23,7 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
   const leaveRest = (socket: ClientSocket): boolean =>
     leaveToInbox(socket, store.historyHead(socket._userId));
 
-  /** False when the socket takes nothing more. */
+  /** False when the connection takes nothing more. */
   function sendMessages(socket: ClientSocket, from: number): boolean {
     const rekeysSince = now() - REKEY_LIFE_MS;
     let read = 0;

@@ -1,8 +1,8 @@
-/** What the server says on a client socket: the frames, and the form that waiting queue records take in them. */
+/** The form of what the homeserver sends on a live connection. */
 import { QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { QueuedRecord } from '../store/index.ts';
 
-/** The frame of a drained queue record. */
+/** The frame for an event that has waited for a device. */
 export function queueFrame(kind: QueueKind, record: QueuedRecord): object {
   const { _qid: qid, ...event } = record;
   // These records are stored as frames.
@@ -19,6 +19,6 @@ export function queuedAs(push: () => number): number | null {
   }
 }
 
-/** The envelope goes from the store to the socket as text, unread. */
+/** The envelope is a text from the database, and is passed on without being parsed. */
 export const messageFrame = (text: string, seq: number, at: number, repush = false): string =>
   `{"type":"message","envelope":${text},"seq":${seq},"at":${at}${repush ? ',"repush":true' : ''}}`;

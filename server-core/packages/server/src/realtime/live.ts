@@ -1,4 +1,4 @@
-/** The open client sockets of the server's users, and every push to them. */
+/** The live connections of all users, and everything that is sent to them. */
 import { pictureTag } from '@tarvesk/crypto/picture-tag';
 import { fieldsOf, isRoomEvent, QUEUE_KINDS, QUEUES, type RealtimeFrame, textOr } from '@tarvesk/wire';
 import type { HistoryEntry, Store } from '../store/index.ts';
@@ -76,8 +76,8 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
   }
 
   /**
-   * Sends a stored message copy, only to the sockets of its `toDevice` when it names one. `text` is the envelope's
-   * JSON, for a caller that has it already.
+   * Sends a stored message to the user's devices, or only to `toDevice`. `text` is the envelope as JSON, if the caller
+   * has it already.
    */
   function notify(userId: string, { envelope, seq, at, toDevice }: HistoryEntry, text?: string): void {
     const isItsDevice = isFor(toDevice);
@@ -119,14 +119,14 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     return short;
   }
 
-  /** Sends any frame to all of the user's sockets; `toDevice` narrows it to one device. */
+  /** Sends a frame to all of the user's devices, or only to `toDevice`. */
   function notifyEvent(userId: string, frame: RealtimeFrame, toDevice?: string | null): void {
     const leave = (socket: ClientSocket, bytes: Buffer): boolean =>
       sendText(socket, bytes.length > SHORT_BYTES ? bytesOf(elsewhere(frame) ?? frame) : bytes);
     push(userId, isFor(toDevice), (socket) => bytesOf(frameFor(socket, frame)), leave);
   }
 
-  /** Sends to every socket but those of one device; returns how many were written. */
+  /** Sends a frame to all devices but one, and gives their number. */
   function notifyOthers(userId: string, frame: RealtimeFrame, except: string | null): number {
     return push(
       userId,
@@ -161,7 +161,7 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     }, FAREWELL_MS).unref();
   }
 
-  /** Closes the sockets whose login no longer exists, and those that speak for `revokedDevice`, each after `frame`. */
+  /** Closes the connections whose login has ended, and those of `revokedDevice`, each after sending `frame`. */
   function closeDeadLogins(userId: string, frame?: RealtimeFrame, revokedDevice?: string): void {
     const isDead = ({ _login, _deviceId }: ClientSocket) =>
       (revokedDevice !== undefined && _deviceId === revokedDevice) || !store.aliveLogin(_login);
@@ -179,7 +179,7 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
     /** Whether the device has said on its open socket that it reads on where a reply was cut short. */
     readsOn: (userId: string, deviceId: string | null): boolean =>
       socketsOf(userId).some((socket) => socket._acksWarnings && socket._deviceId === deviceId),
-    /** How many users have an open socket. */
+    /** The number of users with a connection. */
     countOnline: (): number => live.size,
     isOpen: (userId: string): boolean => live.has(userId),
     /** Returns those of the users who have an open socket. Costs as much as the smaller of both groups. */
@@ -194,5 +194,5 @@ export function createLive({ store }: { store: Pick<Store, 'aliveLogin'> }) {
 }
 
 export type LiveSockets = ReturnType<typeof createLive>;
-/** What pushes to the open client sockets of local users. */
+/** What other parts of the homeserver may do with live connections. */
 export type Live = Omit<LiveSockets, 'add' | 'remove' | 'sockets'>;

@@ -7,7 +7,7 @@ import { messageFrame } from './frames.ts';
 import type { LiveSockets } from './live.ts';
 import { BACKLOG_BYTES, type WaitingStore, waitingEvents, waitingMessages } from './waiting.ts';
 
-/** How long a device may take to confirm. */
+/** After so long without a confirmation a message is sent again. */
 export const repushMsFromEnv = (): number => numberFromEnv('TARVESK_REPUSH_MS', 20_000, 500);
 export const repushEveryMs = (repushMs: number): number =>
   Math.min(5000, Math.max(250, Math.floor(repushMs / 2)));

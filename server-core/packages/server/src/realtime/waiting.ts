@@ -1,10 +1,10 @@
-/** What the store still holds for the device of a socket, read in portions that fit the memory. */
+/** What a connected device has yet to get, read from the database in portions. */
 import { QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { HistoryText, Store } from '../store/index.ts';
 import type { ClientSocket } from './client-socket.ts';
 import { queueFrame } from './frames.ts';
 
-/** The most history entries, and the most records of each queue kind, sent in one batch. */
+/** How many messages, and how many events of each kind, are sent at once. */
 export const PUSH_CAP = 300;
 
 /** A batch ends when so many bytes are read or wait in the socket, since a single envelope may have 25 MiB. */
@@ -28,7 +28,7 @@ export const waitingMessages = (
 
 interface WaitingEvent {
   frame: object;
-  /** When the event itself happened; 0 for records that do not say. */
+  /** When the event has happened. 0 for events that don't say it. */
   at: number;
 }
 
