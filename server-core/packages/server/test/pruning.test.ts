@@ -157,9 +157,9 @@ test("members' copies of a group elsewhere go by its period, but for what is kep
   const room = { id: '!room:away', type: 'group', gk: true, owner: 'abe:away', retention: '1d' };
   store.setAwayPlace(ANN, room.id, 'in');
   store.noteAwayPeriod(ANN, { ...room, retention: '2d', keep: [{ msgId: 'kept' }] });
-  // As another member is shown it, who came after that post or may not read its section. The period has changed since.
+  // The view of another member who may not read the kept post. The period in it is newer.
   store.noteAwayPeriod(ANN, { ...room, keep: [] });
-  // As an outsider sees it, and somebody who is in no room of that name.
+  // A view without members, as strangers get it. The user is in no room with this id.
   store.noteAwayPeriod(ANN, { ...room, owner: '', retention: null });
   store.noteAwayPeriod(BOB, { ...room, retention: null });
   for (const msgId of ['old', 'kept']) {

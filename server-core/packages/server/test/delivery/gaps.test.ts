@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { ANN, BOB, message, startLiveServer } from '../realtime/fixture.ts';
 
-/** Reports hold objects without a prototype. */
+/** Copied into plain objects, since the report's objects inherit nothing. */
 const plain = (value: unknown): unknown => JSON.parse(JSON.stringify(value));
 
 test('the report tells missing copies from unconfirmed ones', async (t) => {

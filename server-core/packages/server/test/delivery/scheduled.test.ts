@@ -38,7 +38,7 @@ async function startScheduling(t: Parameters<typeof startLiveServer>[0]) {
         envelopes: envelopes.map((envelope) => message({ msgId: id, ...envelope })),
         ...fields,
       }),
-    /** Runs a pass; gives the message ids that reached Bob in it. */
+    /** Runs one pass. Gives the ids of the messages that reached Bob in it. */
     async drain() {
       const head = store.historyHead(BOB);
       await drainScheduled();
@@ -61,7 +61,7 @@ test('others have their turns between long texts that nobody takes', async (t) =
 test('records go out at their time, or as soon as the peer is here, and only once', async (t) => {
   const home = await startScheduling(t);
   const { clock } = home;
-  // More of them than one read returns, all ahead of the rest.
+  // More messages than one query returns, all due before the last one.
   for (let i = 0; i < 300; i++)
     home.schedule(`wait${i}`, { mode: 'online', peer: 'x:gone', at: clock.now + 1 }, {});
   home.schedule('later', { at: clock.now + 60_000 }, {});

@@ -39,7 +39,7 @@ const { store, clock } = server;
 let count = 0;
 let ann = server.user('ann');
 let bob = server.user('bob');
-/** New people for every test, who have nothing yet. */
+/** Each test begins with two new users, who have nothing yet. */
 beforeEach(() => {
   count++;
   ann = server.user(`ann${count}`);
@@ -362,7 +362,7 @@ test('what a user’s own devices need', async () => {
   assert.match(ticket, /^[0-9a-f]{32}$/);
   assert.equal((await call(ann, 'relay-ticket', { callId: 'ABCDEF01' })).status, 400);
   const deepLink = `tarvesk://dm/${ann.userId}`;
-  // Without an invite site no browser could open a link of its kind.
+  // Without an invite site the link must open the app itself.
   assert.deepEqual(await ok(ann, 'contact/share'), { userId: ann.userId, link: deepLink, deepLink });
 });
 

@@ -3,7 +3,7 @@ import { mock, type TestContext, test } from 'node:test';
 import { createNetwork, startHomeserver } from '../federation/homeserver.ts';
 import { drainOne } from '../store/reading.ts';
 
-/** Each piece of work is a long one by this clock: a fast machine would do several in one turn, as it may. */
+/** By this clock each piece of work takes long. Otherwise a fast computer would do several pieces in one turn. */
 let ms = performance.now();
 mock.method(performance, 'now', () => (ms += 10));
 
@@ -15,7 +15,7 @@ async function chatWithDan(t: TestContext) {
   const write = (from: string, msgId: string) =>
     home.store.appendHistory(ann, { envelope: { to: ann, from, msgId } });
 
-  /** The most messages that were erased between two turns of others. */
+  /** The most messages that were erased while others had to wait. */
   async function mostInATurn(erase: () => Promise<unknown>): Promise<number> {
     const count = () => Number(home.store._p('SELECT count(*) AS n FROM purged').get()?.n);
     let [before, most] = [count(), 0];

@@ -32,7 +32,7 @@ function startWaking(store = new Store()) {
   return {
     ...waking,
     store,
-    /** A message to Bob, or a copy for one of his devices. */
+    /** Sends Bob a message, or a copy for one of his devices. */
     write(toDevice?: string, to = BOB): void {
       waking.wakePush(to, store.appendHistory(to, { envelope: { from: 'ann:here', to, toDevice } }));
     },

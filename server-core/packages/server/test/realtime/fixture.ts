@@ -1,4 +1,4 @@
-/** A homeserver's live road for tests: a real store, a real HTTP server on a free port and real client sockets. */
+/** The live connections of a homeserver for tests, with a real database, a real HTTP server and real clients. */
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -109,7 +109,7 @@ export async function startLiveServer(t: TestContext, { joinWithinMs = 10_000 } 
     hub,
     origin,
     login,
-    /** Connects a device of the user; returns once the server has sent everything that waited for it. */
+    /** Connects a device of the user. Resolves when it has got everything that waited for it. */
     async connect(userId: string, query: Record<string, string> = {}): Promise<TestClient> {
       const parameters = new URLSearchParams({ token: login(userId), ...query });
       const client = new TestClient(new WebSocket(`${origin}/_tarvesk/ws?${parameters}`));
@@ -133,7 +133,7 @@ export class TestClient {
     this.closed = once(socket, 'close').then(([code, reason]) => ({ code, reason: String(reason) }));
   }
 
-  /** The server answers in order: behind the answer to a ping nothing older is on its way. */
+  /** The homeserver answers in order: after the answer to a ping nothing older is on its way. */
   async settled(): Promise<void> {
     const t = ++this.#pings;
     this.socket.send(JSON.stringify({ type: 'ping', t }));

@@ -14,7 +14,7 @@ test('what a device does not confirm comes again, once a ping behind it was answ
     clock.now += afterMs;
     await repushUnacked();
     const frames = await device.take();
-    // By now the server has the answer to its own ping.
+    // By now the homeserver has got the answer to its ping.
     await device.settled();
     return frames.map(({ type, repush }) => (repush ? `${type} again` : type));
   };
@@ -100,7 +100,7 @@ test('a message that the disk is still writing reaches nobody, however long that
   const device = await connect(BOB, { device: 'd', ack: '1' });
   await device.take();
   const kept = delivery.deliverLocal(message({}));
-  // Committed in this turn; the disk answers in a later one.
+  // The message is committed now, but the disk confirms it later.
   await new Promise((turn) => setImmediate(turn));
   clock.now += 1000;
   await repushUnacked();

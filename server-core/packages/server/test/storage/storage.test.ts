@@ -59,7 +59,7 @@ const descriptor = (size: number): ColdDescriptor => ({
   pin: null,
   ep: 'https://node.example',
 });
-/** The fleet has it too, and the local copy stays. */
+/** The file is on the distributed drive as well, and its copy here stays. */
 function markCold(storage: StorageManager, id: string, cold: ColdDescriptor): void {
   const entry = storage.index.get(id);
   if (entry) storage.settleCold([{ id, entry, cold, leaves: false }]);
@@ -167,11 +167,11 @@ test('a message takes no files along that another member has sent under the same
   await storage.put('photo', { ciphertext: 'aa', owner: 'ann:x.org', room, msg: 'm' });
   storage.removeOfMessage(room, 'm', 'eve:x.org');
   assert.equal(storage.has('photo'), true);
-  // His that are still on their way go as well, and nobody else's.
+  // The user's uploads that are still on their way are deleted as well, and nobody else's.
   const isGone = (origin: string) =>
     storage.removals.hasMessage(foreignId('photo', origin), { room, msg: 'm' });
   assert.deepEqual(['x.org', 'y.org'].map(isGone), [true, false]);
-  // Homeservers of older releases name the chat alone.
+  // Homeservers of older releases name the chat, but not the message.
   storage.addChats('photo', [{ room }]);
   storage.removeOfMessage(room, 'm', 'ann:x.org');
   assert.equal(storage.has('photo'), false);
@@ -202,7 +202,7 @@ test('while one disk has room, no other that is full or gone refuses a file', as
   rmSync(gone, { recursive: true });
   writeFileSync(gone, 'nothing can be made here');
   await storage.appendChunk('ab', [bytes('lm')], 'ann:x.org');
-  // The film has taken most of it, and would not fit on another.
+  // The film takes most of this disk, and would not fit on the other one.
   free = 1e5;
   await storage.finishUpload('film', 'ab', {}, 'ann:x.org');
   assert.deepEqual([read(storage, 'film'), dirname(fileOf(storage, 'film'))], ['film', large]);
@@ -354,7 +354,7 @@ test('asked again, a finished upload gives the same file, also after a restart; 
   const [part = ''] = unfinished();
   const both = [storage.finishUpload('m1', 'ab', {}, 'a:x'), storage.finishUpload('m2', 'ab', {}, 'a:x')];
   assert.deepEqual(await Promise.all(both), ['m1', 'm1']);
-  // The end of the process may have left it.
+  // The homeserver may have ended before it deleted this file.
   writeFileSync(join(root, 'a', 'tmp', part), 'data');
   storage = open();
   assert.equal(storage.tmpSize('ab', 'a:x'), 0);
@@ -410,7 +410,7 @@ test('who fills the storage leaves room for everybody else', async () => {
     const storing = storage.appendChunk(upload, [Buffer.alloc(size)], owner);
     return storing.then(() => storage.finishUpload(id, upload, {}, owner));
   };
-  /** How much somebody can send until he is refused. */
+  /** How many bytes the user can send until the storage refuses. */
   async function fill(owner: string, size: number): Promise<number> {
     for (let taken = 0; ; taken += size) {
       try {
@@ -508,7 +508,7 @@ test('a crash while a blob is stored or replaced leaves the old one or the new o
   };
   for (const version of ['old', 'newer'])
     await storage.putStream('m1', Readable.from([bytes(version)]), { nonce: version });
-  // A power cut may leave the list as it was when the disk was asked for it last.
+  // After a power cut the index may be as it was when it was last written to the disk.
   crash();
   for (const name of readdirSync(announced).filter((file) => file.startsWith(INDEX_FILE)))
     cpSync(join(announced, name), join(left.at(-1) ?? '', name));
@@ -705,7 +705,7 @@ test('a file comes back from the drive once, whole, and only while it is still w
   await Promise.all([arrived(), arrived()]);
   assert.deepEqual([fetches, read(storage, 'm1')], [1, 'data']);
 
-  // A crash after the copy was deleted, before the index was saved.
+  // The homeserver ends after it has deleted the copy, but before it has noted that.
   rmSync(fileOf(storage, 'm1'));
   await arrived();
   assert.equal(read(storage, 'm1'), 'data');

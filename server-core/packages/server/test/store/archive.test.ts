@@ -119,7 +119,7 @@ test('the deletion log', () => {
   assert.deepEqual([first?.n, first?.detail?.length], [0, 2000]);
   assert.deepEqual(store.delLog(1, { before: 2 }), [first]);
 
-  // As after a restart, from which the numbers go on far above.
+  // After a restart the numbers go on far above.
   store._p('UPDATE del_log SET id = 1e12 WHERE id = 2').run();
   const { logDel } = deletionLogOps(store, () => 0);
   const count = () => store._number`SELECT count(*) FROM del_log`;

@@ -257,7 +257,7 @@ test('what an older release wrote after an update was taken back is carried over
   newer.setAwayPlace('ann:x.test', '!1:y.test', 'left');
   newer.close();
   const older = opened('0.1.0');
-  // As releases did that kept their outbox as one list.
+  // Older releases kept their outbox as one list.
   older._meta('outbox', JSON.stringify([{ ...item, id: 'written by the older one' }]));
   older.close();
   for (const version of ['0.1.0', '0.2.0', '0.3.0']) {
@@ -268,7 +268,7 @@ test('what an older release wrote after an update was taken back is carried over
       waiting,
       version,
     );
-    // He may have entered it again.
+    // The user may have entered the room again meanwhile.
     assert.equal(store.awayPlace('ann:x.test', '!1:y.test') === 'left', version === '0.1.0');
     store.close();
   }
@@ -299,7 +299,7 @@ test('it is carried over as well when the update was taken back because one of i
   store._meta('relaySecret', 'B');
   migrate(store, { version: '0.2.1', migrations: [move] });
   assert.deepEqual(moved, ['A', 'B']);
-  // A checkout of the day before has the same version.
+  // The program of the day before has the same version number.
   migrate(store, { version: '0.2.1', migrations: [] });
   store._meta('relaySecret', 'C');
   migrate(store, { version: '0.2.1', migrations: [move] });
@@ -379,7 +379,7 @@ test('a state file that becomes readable later only adds to the database in use'
   store.close();
 });
 
-/** Runs `script` in a process of its own, which prints lines; `Store` is at hand there. */
+/** Runs `script` in a process of its own. The script may use `Store`, and its output is returned in lines. */
 function runProcess(script: string): ChildProcessWithoutNullStreams {
   const storeModule = JSON.stringify(new URL('../../src/store/index.ts', import.meta.url).href);
   const code = `

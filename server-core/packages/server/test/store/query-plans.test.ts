@@ -4,7 +4,7 @@ import { inboxFeed } from '../../src/messages/inbox-feed.ts';
 import { Store } from '../../src/store/index.ts';
 
 const ANN = 'ann:x.org';
-/** A walk over all rows, also in the disguise of a range over the numbers of all users. */
+/** Finds queries that read all rows. A range over the numbers of all users does that as well. */
 const walksAll = (step: string): boolean =>
   /^SCAN (?!json_each)/.test(step) || /USING INTEGER PRIMARY KEY \(rowid[<>]/.test(step);
 

@@ -172,7 +172,7 @@ test('a number that a device may have seen is not given out again after a power 
   const [live, saved] = [join(folder, 'live.sqlite'), join(folder, 'saved.sqlite')];
   const before = open(live);
   before.pushLoginEv(ANN, { n: 1 });
-  // What the disk holds when the power fails.
+  // The copy is what the disk holds when the power fails.
   before.database.db.exec(`VACUUM INTO '${saved}'`);
   before.pushLoginEv(ANN, { n: 2 });
   const seen = drainOne(before, 'login', ANN, 'phone').at(-1)?._qid ?? 0;

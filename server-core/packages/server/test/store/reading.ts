@@ -1,4 +1,4 @@
-/** What a store holds, whole, for tests that look at the outcome. */
+/** Reads everything that a store holds, for tests that look at the result. */
 
 import type { Fields, QueueKind } from '@tarvesk/wire';
 import type { OutboxItem, ScheduledSend, Store } from '../../src/store/index.ts';
@@ -26,7 +26,7 @@ export function scheduledOf(store: Store, id: string): ScheduledSend | undefined
   return row && toScheduled(row);
 }
 
-/** What the device has not had of one queue. */
+/** The events of one kind that the device has yet to get. */
 export const drainOne = (
   store: Store,
   kind: QueueKind,
@@ -35,14 +35,14 @@ export const drainOne = (
   options?: Parameters<Store['drainQueues']>[2],
 ) => store.drainQueues(userId, deviceId, options, [kind])[kind];
 
-/** All that the queue holds, whoever has had it. */
+/** All events of one kind, whether devices have got them or not. */
 export const queuedFor = (store: Store, kind: QueueKind, userId: string): Fields[] =>
   store
     ._p('SELECT rec FROM queues WHERE kind = ? AND userId = ? ORDER BY id')
     .all(kind, userId)
     .map(({ rec }) => JSON.parse(String(rec)));
 
-/** Where the copies of a short chat stand. */
+/** The history numbers of a short chat. */
 export function positionsIn(store: Store, userId: string, peer: string): readonly number[] {
   const steps = store.thinConversation(userId, peer, Number.MAX_SAFE_INTEGER);
   for (;;) {

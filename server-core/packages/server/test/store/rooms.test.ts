@@ -178,7 +178,7 @@ test('pruning removes numbers from the bottom only, and none is used again after
     ['m2'],
   );
   assert.equal(store.hasChannelPostId(ROOM, 'm2'), false);
-  // A device that was off learns of what has gone behind a kept post.
+  // A kept post stands between deleted ones. A device that was off hears of all of them.
   assert.equal(store.roomMark(ROOM)[3], 3);
   assert.equal(store.pruneChannelPostsOlder(ROOM, 6000, 1).length, 1);
   assert.equal(store.channelMinR(ROOM), 3);
@@ -186,7 +186,7 @@ test('pruning removes numbers from the bottom only, and none is used again after
   assert.equal(store.channelMinR(ROOM), 4);
   assert.equal(store.channelHead(ROOM), 3);
 
-  // A second connection sees what a killed process would have left.
+  // A second connection to the same file sees what a killed process would have left.
   const restarted = open();
   const post = restarted.appendChannelPost(ROOM, { msgId: 'm4' });
   restarted.close();
@@ -277,7 +277,7 @@ test('journal pages keep to their bounds and limits', () => {
 
 test('a post without an entry in the id index is found, the newest of its id first', () => {
   const [, second] = append('old', 'old');
-  // As an older version left it.
+  // An older release has left the row like this.
   store._p('DELETE FROM channel_post_ids').run();
   store._p("DELETE FROM meta WHERE k = 'migration:post-ids'").run();
   store.close();
@@ -377,7 +377,7 @@ test('paid reactions add up, also on a record of an imported store file', () => 
     .run(ROOM, 'm1', JSON.stringify(imported));
   store.addPaidReaction(ROOM, 'm1', 'b:x', 3);
   store.addPaidReaction(ROOM, 'm1', 'a:x', 2, 'once');
-  // Its answer was lost.
+  // The member has sent the request again, since the answer was lost.
   const { paid, myPaid, paidCount, counts } = store.addPaidReaction(ROOM, 'm1', 'a:x', 2, 'once');
   assert.deepEqual(
     { paid, myPaid, paidCount, counts },

@@ -154,7 +154,7 @@ test('a period set by a server whose clock ran ahead can be switched off', () =>
   assert.equal(store.dmRetention(ANN, BOB)?.at, clock.now);
   clock.now += 1;
   assert.equal(set('', clock.now), true);
-  // As an earlier version stored it.
+  // An older release has stored the message like this.
   store._once(`UPDATE dm_retention SET ttl = '1d', owner = '${BOB}', peerAt = ${ahead}`).run();
   assert.equal(set('', clock.now), true);
 });

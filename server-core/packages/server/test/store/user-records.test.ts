@@ -147,7 +147,7 @@ test('an older backup pointer never replaces a newer one', () => {
   assert.deepEqual(store.getDriveMirror(ANN), { pointer: { v: 1 }, token: 't1', at: 50 });
   assert.equal(store.putDriveMirror(ANN, 'fav', { v: 2 }, null, 50), true);
   assert.equal(store.putDriveMirror(ANN, 'ahead', { v: 1 }, null, Date.now() + 1e9), true);
-  // Noted while this server's own clock was ahead.
+  // The time was noted while the homeserver's clock was ahead.
   store.database.once("UPDATE drive_mirror SET at = at + 1e9 WHERE slot = 'ahead'").run();
   assert.equal(store.putDriveMirror(ANN, 'ahead', { v: 2 }, null, Date.now() - 1000), true);
   assert.deepEqual(store.getDriveMirror(ANN, 'fav'), { pointer: { v: 2 }, token: '', at: 50 });
