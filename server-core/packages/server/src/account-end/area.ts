@@ -1,4 +1,4 @@
-/** The end of accounts: what people ask and settle for it, and the accounts whose time has come. */
+/** The routes and jobs that delete accounts. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import { numberFromEnv } from '../config/sources.ts';
 import { accountEndRoutes } from '../http/account-end/index.ts';

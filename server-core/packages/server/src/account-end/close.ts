@@ -1,4 +1,4 @@
-/** The last step of an account, from which there is no way back, and the erasing that follows it. */
+/** Ends an account for good, and erases what it leaves behind. */
 import { errorMessage, joined } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import { fieldsOf } from '@tarvesk/wire';
@@ -7,7 +7,7 @@ import { chatNamed } from '../storage/index.ts';
 import type { Tombstone } from '../store/index.ts';
 import type { AccountEndNeeds } from './types.ts';
 
-/** What others learn of somebody whose account ended. */
+/** What others learn of an ended account. */
 export type EndedAs = Partial<Tombstone> & {
   reason: 'self' | 'admin' | 'legacy';
   state: 'deleted' | 'memorial';
@@ -16,7 +16,10 @@ export type EndedAs = Partial<Tombstone> & {
 export function createCloser(needs: AccountEndNeeds) {
   const { store, storage, live, pushWake, rules, legacy, now, isEnding, log } = needs;
 
-  /** Goes on with what is left of ended accounts and deleted rooms, also on the disk; joins a run. Never fails. */
+  /**
+   * Erases what ended accounts and deleted rooms have left in the database and on the disk. A second call joins the
+   * first. Never fails.
+   */
   const eraseRests = joined(async () => {
     try {
       for (let left = store.halfErased(); left.length > 0 && !isEnding(); left = store.halfErased()) {
@@ -34,7 +37,10 @@ export function createCloser(needs: AccountEndNeeds) {
   return {
     eraseRests,
 
-    /** Puts `ended` in the account's place and gives its time. What must not be lost meanwhile is written by `inherit`. */
+    /**
+     * Replaces the account by the record `ended`, and gives the time. `inherit` hands on what the heir gets, in the
+     * same transaction.
+     */
     close(userId: string, ended: EndedAs, inherit?: () => void): number {
       const at = now();
       const { reason, state, diedOn } = ended;
@@ -44,19 +50,19 @@ export function createCloser(needs: AccountEndNeeds) {
         const declined = legacy.answer(userId, { owner, action: 'decline' });
         declined.catch((error) => log(`доверенное лицо ${userId}: ${errorMessage(error)}`));
       }
-      // Read now: they are gone with the account.
+      // These are read first, since they are erased with the account.
       const contacts = store.peersOf(userId);
       const { mediaId } = fieldsOf(store.getProfile(userId)?.avatar);
       const { pgpPublicKey } = fieldsOf(store.getUser(userId)?.publicBundle);
       const devices = store.deviceKeysOf(userId);
-      // Together, or a crash in between would set the name free.
+      // This is one transaction. After a crash in between, a stranger could sign up under the user's name.
       store._tx(() => {
         inherit?.();
         store.endAccount(userId, { memorial });
         store.endSignIns(userId);
-        // Counted among the administrators, it would let the last living one step down.
+        // A memorial account is no administrator. Else the last living one could delete his account.
         if (memorial) store._updateAccount(userId, { deletion: null, isAdmin: false });
-        // What the user has written stays readable for devices that come later.
+        // The user's public keys stay: with them, later devices of others can still check what he has written.
         store.putTombstone(userId, { ...ended, at, pgpPublicKey, devices });
         if (!memorial) store.logDel('account-delete', { userId, n: 1, detail: reason });
       });

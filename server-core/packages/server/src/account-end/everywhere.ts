@@ -1,11 +1,17 @@
-/** Accounts that have ended, here or on another homeserver, keep no sign-ins at websites, no rooms and no duties on this one. */
+/**
+ * Cleans up after accounts that have ended, here or on another homeserver. It ends their sign-ins at websites and their
+ * duties as trustees, and hands on their rooms.
+ */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DAY_MS } from '@tarvesk/basics';
 import { isGoneCode } from '@tarvesk/wire';
 import type { RoomHandover } from './rooms.ts';
 import type { AccountEndNeeds } from './types.ts';
 
-/** The answer bears no signature, and over plain HTTP anybody on the way can give it once: nothing brings back what it ends. */
+/**
+ * Another homeserver has to say for so long that an account has ended. The answer bears no signature, and what is ended
+ * by mistake doesn't come back.
+ */
 const SURE_AFTER_MS = 3 * DAY_MS;
 
 export function createEverywhere({
@@ -17,7 +23,7 @@ export function createEverywhere({
   now,
   isEnding,
 }: AccountEndNeeds & { handover: RoomHandover }) {
-  /** Whether the user's homeserver has said the same for days. */
+  /** Whether the user's account has ended for sure: his homeserver has said so for days. */
   function isSure(userId: string, isGone: boolean): boolean {
     if (rules.isLocal(userId)) return isGone;
     const key = `ended:${userId}` as const;
@@ -30,17 +36,20 @@ export function createEverywhere({
     const state = await delivery.accountState(userId);
     if (state === undefined || !isSure(userId, isGoneCode(state))) return;
     store.endSignIns(userId);
-    // An owner may have chosen others meanwhile.
+    // A refusal does no harm: the owner may have chosen other trustees meanwhile.
     await Promise.allSettled(owners.map((owner) => legacy.answer(userId, { owner, action: 'decline' })));
     if (state === 'user-deleted') await handover.leaveLocal(userId, { wish: () => undefined });
   }
 
   return {
-    /** Looks after everybody who owns rooms, is signed in to websites or is a trustee. A silent homeserver changes nothing. */
+    /**
+     * Asks about everybody who owns rooms here, is signed in to websites or is a trustee. Nothing changes for users
+     * whose homeserver doesn't answer.
+     */
     async lookForEnded(): Promise<void> {
       const duties = Map.groupBy(store.trustees(), ({ trustee }) => trustee);
       const known = new Set([...store.ownersHere(), ...duties.keys()]);
-      // Together those of a silent one cost a single wait.
+      // The users of one homeserver are asked about one after the other. If it is silent, that costs a single wait.
       const byDomain = Map.groupBy(known, rules.domainOf);
       for (const userId of [...byDomain.values()].flat()) {
         await nextTurn();

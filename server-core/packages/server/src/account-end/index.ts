@@ -17,7 +17,10 @@ function graceMsOf({ accountDeleteGraceDays: days }: Pick<Config, 'accountDelete
 }
 
 export function createAccountEnd(needs: AccountEndNeeds) {
-  /** Also whose account is just ending, or rooms would go from one to the next and end with the last. */
+  /**
+   * Whether a user can't inherit rooms. Accounts that are about to end count as well, else a room would go from one to
+   * the next and end with the last.
+   */
   const isGone = (userId: string) => {
     const { at = Number.POSITIVE_INFINITY } = needs.store.getAccount(userId)?.deletion ?? {};
     return at <= needs.now() || needs.delivery.recipientGone(userId) !== null;

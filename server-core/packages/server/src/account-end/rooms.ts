@@ -5,22 +5,22 @@ import { asText, fieldsOf, homeOf, textsOf } from '@tarvesk/wire';
 import { addParticipant, isBanned, isParticipant } from '../rooms/index.ts';
 import type { AccountEndNeeds, LeavePlan, RoomOutcome } from './types.ts';
 
-/** Each costs up to three requests to another server. */
+/** The most rooms on other servers that are handed on. Each takes up to three requests. */
 const MAX_REMOTE_ROOMS = 500;
-/** For all of them together: the user has named the servers, and a silent one must not keep the account alive. */
+/** The longest time for all rooms on other servers together. A silent server must not keep the account alive. */
 const LEAVE_WITHIN_MS = 60_000;
 const SERVERS_AT_ONCE = 8;
-/** A room may come to the user, or its heir go, just while it is left. */
+/** How often a room is tried. While rooms are handed on, the user may get another one, or an heir may leave. */
 const TRIES = 3;
 
-/** The rooms on other servers, of which the user's client may know more. */
+/** Reads the list of rooms on other servers that the user's client has sent. */
 export const readRemoteRooms = (sent: unknown): string[] =>
   textsOf(sent)
     .filter((id) => id.startsWith('!'))
     .slice(0, MAX_REMOTE_ROOMS);
 
 interface RoomHandoverNeeds extends AccountEndNeeds {
-  /** Whether a user of this server can no longer act. */
+  /** Whether a user can't inherit rooms, since his account has ended or is about to. */
   isGone(userId: string): boolean;
 }
 
@@ -32,7 +32,10 @@ interface Participants {
   banned?: unknown;
 }
 
-/** Who inherits a room: the wished one if they take part in it, else who stands highest in it. */
+/**
+ * Finds a room's next owner: the user whom the owner has named, if he takes part in the room, or the participant with
+ * the highest role.
+ */
 function heirOfRoom(
   room: Participants,
   leaving: string,
@@ -48,7 +51,7 @@ function heirOfRoom(
 }
 
 export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomHandoverNeeds) {
-  /** Gives the answer's data; a refusal is thrown with its text. */
+  /** Does something in a room in the user's name, and gives the answer's data. A refusal is thrown. */
   async function operate(op: string, me: string, params: { roomId: string; newOwner?: string }) {
     const { status, data } = await rooms.clientRoomOp(op, me, params);
     if (status === 200) return fieldsOf(data);
@@ -67,7 +70,7 @@ export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomH
       const wish = plan.wish(roomId);
       if (wish && plan.mayJoin && !isGone(wish) && !isBanned(room, wish) && !isParticipant(room, wish)) {
         store.saveRoom(addParticipant(room, wish));
-        // Neither his homeserver nor his sleeping devices know of the room.
+        // The invitation tells the heir's devices of the room, also when he lives on another homeserver.
         await rooms.clientRoomOp('invite', userId, { roomId, userId: wish });
       }
       owner = heirOfRoom(room, userId, wish, isGone);
@@ -86,13 +89,13 @@ export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomH
   async function leaveRemoteRoom(userId: string, roomId: string, plan: LeavePlan): Promise<RoomOutcome> {
     const view = await operate('get', userId, { roomId });
     const newOwner = view.owner === userId && heirOfRoom(view, userId, plan.wish(roomId), isGone);
-    // Refused or not: the user leaves all the same.
+    // The user leaves also when the room's server refuses the new owner.
     if (newOwner) await rooms.clientRoomOp('transfer', userId, { roomId, newOwner });
     if (!plan.stays) await operate('leave', userId, { roomId });
     return { roomId, left: true };
   }
 
-  /** What became of the rooms by then is added to `outcomes`. */
+  /** Leaves one room after the other until `isOver`. What became of each is added to `outcomes`. */
   async function each(
     roomIds: Iterable<string>,
     leave: (roomId: string) => Promise<RoomOutcome | null>,
@@ -101,7 +104,7 @@ export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomH
   ): Promise<RoomOutcome[]> {
     for (const roomId of roomIds) {
       if (isOver()) break;
-      // A room that fails must not keep the others.
+      // After a failure in one room the next ones are still left.
       const outcome = await leave(roomId).catch((error: unknown) => ({ roomId, error: errorMessage(error) }));
       if (outcome) outcomes.push(outcome);
       await nextTurn();
@@ -126,7 +129,7 @@ export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomH
       return [...outcomes.values()];
     },
 
-    /** The same for rooms of other servers, which are never deleted. */
+    /** Hands on and leaves the rooms of other servers. These are never deleted. */
     async leaveRemote(userId: string, roomIds: readonly string[], plan: LeavePlan): Promise<RoomOutcome[]> {
       const known = new Set([...roomIds, ...store.awayRoomsOf(userId)]);
       const remote = readRemoteRooms([...known]).filter((id) => !rooms.isRoomLocal(id));

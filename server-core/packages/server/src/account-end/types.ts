@@ -17,7 +17,10 @@ export interface AccountEndNeeds
     | 'isEnding'
     | 'log'
   > {
-  /** Trustees would wait for ever for an owner who has left otherwise, and owners rely on a trustee who has left. */
+  /**
+   * The digital legacy hears of every ended account. Otherwise trustees would wait for an owner who has left, and
+   * owners would rely on a trustee who has left.
+   */
   readonly legacy: {
     configure(owner: string, sent: { off: true }): object;
     answer(trustee: string, sent: { owner: string; action: 'decline' }): Promise<unknown>;
@@ -30,9 +33,9 @@ export interface AccountEndNeeds
 
 export type RoomOutcome = { readonly roomId: string } & (
   | { readonly deleted: true }
-  /** Who inherited it. */
+  /** The user who has inherited the room. */
   | { readonly owner: string }
-  /** A room of another server. */
+  /** The user has left a room of another server. */
   | { readonly left: true }
   | { readonly error: string }
 );
@@ -42,7 +45,7 @@ export type EndResult =
   | {
       readonly ok: true;
       readonly userId: string;
-      /** When the account's data goes: ahead, if an administrator's login was new. */
+      /** When the account ended. */
       readonly at: number;
       readonly rooms: readonly RoomOutcome[];
     }
@@ -52,8 +55,8 @@ export type EndResult =
 export interface LeavePlan {
   /** Who should inherit a room that the user owns. */
   wish(roomId: string): string | undefined;
-  /** The wished heir need not take part in the room yet; for rooms of this server. */
+  /** The heir inherits rooms of this server also when he doesn't take part in them yet. */
   readonly mayJoin?: boolean;
-  /** The user goes on taking part, and owning what nobody can inherit. */
+  /** The user stays in his rooms, and keeps those that nobody can inherit. */
   readonly stays?: boolean;
 }

@@ -1,4 +1,4 @@
-/** The device list that an account signs. Only peers can check the signature; the server keeps the newest one. */
+/** Keeps the newest device list that a user's app has signed. Only other users' apps can check the signature. */
 import { AppError } from '@tarvesk/basics';
 import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import type { AccountNeeds } from './needs.ts';
@@ -25,7 +25,8 @@ export function createDeviceManifests({ store, now, delivery: { devManifestOf } 
     save(userId: string, fields: Record<string, unknown>): void {
       const manifest = readManifest(fields);
       if (!manifest) throw new AppError('Нужны ts, ids[], sig', { status: 400 });
-      // Peers refuse a list from a clock far ahead: it must neither replace a good one nor lock out the next.
+      // Other apps refuse a list that is dated far ahead. Once stored, it would also keep out the right ones that
+      // follow.
       const latest = now() + CLOCK_TOLERANCE_MS;
       if (manifest.ts > latest) throw new AppError('манифест из будущего: проверьте часы', { status: 400 });
       const stored = Number(devManifestOf(userId)?.ts);

@@ -1,4 +1,4 @@
-/** What follows once logins of an account have ended: on its devices, and at the websites that it is signed in to. */
+/** Tells the user's devices, and the websites where he is signed in, that logins of his account have ended. */
 import { FEDERATION } from '@tarvesk/wire';
 import { providerNames } from '../oauth/needs.ts';
 import type { Services } from '../services.ts';
@@ -10,7 +10,7 @@ export function tellEnded({ live, pushWake, now, ...needs }: AccountNeeds, userI
   leaveSites(needs, userId);
 }
 
-/** Ends what websites hold of the user's logins, also at the homeserver that signs him in to them. */
+/** Signs the user out of all websites. If another homeserver signs him in to them, that one is told. */
 export function leaveSites(
   { federation, store, ...needs }: Pick<Services, 'cfg' | 'rules' | 'federation' | 'store'>,
   userId: string,

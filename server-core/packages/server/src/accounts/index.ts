@@ -1,4 +1,4 @@
-/** Who has an account here, and how they prove it. */
+/** What other folders use of the accounts: user ids, passwords, tokens and the lockout. */
 export * from './lockout.ts';
 export * from './password.ts';
 export * from './tokens.ts';

@@ -1,21 +1,26 @@
-/** How much each user and each homeserver brings in a day, so that nobody takes the room that the others need. */
+/**
+ * Counts what each user and each other homeserver stores here in a day, so that nobody takes the room that others need.
+ */
 import { AppError, DAY_MS, type Owner, OwnerTree, type Room, senderOf } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
 
 const MAX_PAYERS = 100_000;
-/** For all other homeservers together: the rest is for the users here. */
+/** All other homeservers together may take this part of the free room. The rest is for the users of this one. */
 const FOR_PEERS = 1 / 2;
 const MEASURE_MS = 10_000;
-/** Of what is needful, also on a disk without room: a chat of 20,000 messages and 5,000 files that is erased here and elsewhere. */
+/**
+ * What each user may always store of `needful` notes, also on a full disk. It is enough to erase a chat of 20,000
+ * messages and 5,000 files, here and at the other user's homeserver.
+ */
 const ALWAYS_NEEDFUL = 8 * 1024 * 1024;
-/** What the database takes for a row beside its text. */
+/** The bytes that a database row takes besides its text. */
 export const ROW_BYTES = 100;
 
-/** In such notes each item of a list gets a row of its own. */
+/** How many database rows a note takes: each item of a list gets one of its own. */
 const rowsIn = (value: unknown): number =>
   [value, ...Object.values(fieldsOf(value))].reduce<number>((rows, part) => rows + listOf(part).length, 1);
 
-/** Who brings something: a user of this server, or a user of another one. */
+/** The user for whom stored bytes count. He belongs to this server or to another one. */
 export interface Payer {
   readonly owner: Owner;
   readonly isPeer: boolean;
@@ -29,14 +34,20 @@ export const peerPays = (domain: string, userId?: string): Payer => ({
 
 interface IntakeOptions {
   readonly now: () => number;
-  /** Looks at the disk where the database is. */
+  /** Measures the disk that holds the database. */
   readonly disk: () => Room;
-  /** All accounts of one network share one part: else it would grow with each of them. */
+  /**
+   * The network in which a user's account was made a short time ago. All such accounts share one part of the disk, else
+   * somebody could fill it with many accounts.
+   */
   readonly cameFrom?: (userId: string) => string | null;
 }
 
 export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions) {
-  /** Everybody may bring `always`, whatever is free; but not for each of his names. */
+  /**
+   * Counts the bytes of one day. Every user may store `always` bytes, however full the disk is. New accounts of one
+   * network share them, and so do all users of another homeserver.
+   */
   function createBook(always = 0) {
     let [users, peers] = [new OwnerTree(), new OwnerTree()];
     let since = now();
@@ -50,12 +61,13 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
         [users, peers] = [new OwnerTree(), new OwnerTree()];
         since = now();
       }
-      // Another homeserver names its users itself.
+      // Another homeserver can invent any number of users. Small counts are forgotten, so that these don't fill the
+      // memory.
       if (peers.names > MAX_PAYERS) peers.fade(1, (peers.weight / MAX_PAYERS) * 8);
     }
 
     return {
-      /** Of what was free when the day began. */
+      /** What other homeservers may still take of the room that was free when the day began. */
       roomForPeers(free: number): Room {
         const total = (peers.weight + free) * FOR_PEERS;
         return { free: total - peers.weight, total };
@@ -65,7 +77,7 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
         const [owner, tree] = [ownerOf(payer), payer.isPeer ? peers : users];
         return bytes <= always - tree.weightOf(owner.slice(0, 1)) || tree.hasRoom(owner, bytes, room);
       },
-      /** Less than nothing for what has not become a file. */
+      /** `bytes` is negative when an upload has ended without a file. */
       add(payer: Payer, bytes: number): void {
         if (payer.owner[0]) (payer.isPeer ? peers : users).add(ownerOf(payer), bytes);
       },
@@ -81,7 +93,7 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
   function createRecords(always = 0, weigh = (_: unknown): number => 0) {
     const book = createBook(always);
     const records = {
-      /** Throws when the payer has had his share; the same request may succeed later. */
+      /** Throws when the user has taken his part. The same request may succeed later. */
       assertRoom(payer: Payer): void {
         const { free } = measure();
         if (book.hasRoom(payer, 1, payer.isPeer ? book.roomForPeers(free) : measured)) return;
@@ -93,11 +105,11 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
         );
       },
       add(payer: Payer, bytes: number): void {
-        // However fast it comes, until the next look at the disk.
+        // The disk is measured every ten seconds. What is stored in between counts at once.
         measured.free -= bytes;
         book.add(payer, bytes);
       },
-      /** Both, for a value that is about to be stored. */
+      /** Counts a value that is about to be stored. Throws when there is no room for it. */
       take(payer: Payer, value: unknown): void {
         records.assertRoom(payer);
         records.add(payer, (JSON.stringify(value)?.length ?? 0) + weigh(value));
@@ -106,13 +118,13 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
     return records;
   }
   return {
-    /** Media files, whose room is the limit on the storage. */
+    /** For media files. Their room is the limit that the administrator has set. */
     files: createBook(),
-    /** Messages and whatever else the database keeps. */
+    /** For messages and everything else that the database keeps. */
     records: createRecords(),
     /**
-     * What is noted of erased messages, and the keys of rooms. Apart, or who has filled his part could not make room again,
-     * and would leave a group unreadable.
+     * For notes of erased messages, and for the keys of rooms. They have a part of their own: a user who has filled the
+     * other one can still erase chats, and his groups stay readable.
      */
     needful: createRecords(ALWAYS_NEEDFUL, (notes) => ROW_BYTES * rowsIn(notes)),
   };

@@ -10,11 +10,11 @@ import { tokHash } from './tokens.ts';
 
 type Secret = 'password' | 'phrase' | 'invite' | 'own';
 
-/** Who tries (a network, or a user who is signed in), and at which secret. */
+/** One try at a secret. For 'own', a signed-in user proves his own password. */
 export interface Guess {
   readonly by: Owner;
   readonly secret: Secret;
-  /** Whose secret it is; of one's own, the login from which it is tried. */
+  /** The user whose secret is tried. For 'own' it names the login as well. */
   readonly userId: string;
 }
 
@@ -30,10 +30,16 @@ export const guessFrom = (address: string, secret: Secret, userId: string): Gues
   userId,
 });
 
-/** Where a network's tries wait: who floods the line of one name must not keep his neighbours from signing in. */
+/**
+ * The line in which a try waits for its turn. Each name has its own in each network: a flood of tries at one name must
+ * not keep the neighbours from signing in.
+ */
 export const lineOf = ({ by, userId }: Guess): Owner => [...by, userId];
 
-/** Each login has turns and tries of its own: neither a stranger nor a thief who is signed in uses up the owner's. */
+/**
+ * Each login has a line and ten tries of its own. Nobody else, not even a thief who is signed in, can use up the
+ * owner's.
+ */
 export const loginPath = (userId: string, token: string): Owner => [userId, tokHash(token)];
 export function ownGuess(userId: string, token: string): Guess {
   const by = loginPath(userId, token);
@@ -41,13 +47,13 @@ export function ownGuess(userId: string, token: string): Guess {
 }
 
 export function createLockout(now: () => number) {
-  // The window starts at the first failure, so a record is never set again, only counted up.
+  // A record is never set again, only counted up: its 15 minutes begin with the first failure.
   const failures = new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
   const known = new BoundedMap<string, true>({ max: MAX_KEYS, ttlMs: KNOWN_MS, now });
-  // One home may have all of a /48.
+  // One home may have a whole /48 of IPv6 addresses, so the widest network stands for the place.
   const placeOf = ({ by: [network], userId }: Pick<Guess, 'by' | 'userId'>): string => `${network} ${userId}`;
 
-  /** What a wrong try counts for, with the number that locks it. Each secret counts by itself. */
+  /** The counters of a wrong try, with the number that locks each. Passwords, phrases and invite codes count apart. */
   function countsOf(guess: Guess): Map<string, number> {
     const { by, secret, userId } = guess;
     const place = placeOf(guess);
@@ -68,11 +74,12 @@ export function createLockout(now: () => number) {
         else failures.set(key, { n: 1 });
       }
     },
-    /** The user is signed in at this address. */
+    /** Notes that a signed-in user has called from this address. */
     noteUse: (userId: string, address: string): void =>
       void known.set(placeOf({ by: networkOf(address), userId }), true),
-    /** Whatever hashes a secret waits here for its turn. The owner is a login, or a name at a network. */
-    // The file system and the database work in the same four threads.
+    /**
+     * Secrets are hashed here, two at a time. Files and the database need the other two of the program's four threads.
+     */
     inTurn: createTurns({ places: 2, maxWaiting: 10_000 }),
   };
 }

@@ -1,4 +1,4 @@
-/** What signing in and out, and whatever an account keeps about itself, uses of the homeserver. */
+/** The parts of the homeserver that accounts need. */
 import type { Services } from '../services.ts';
 
 export type AccountNeeds = Pick<

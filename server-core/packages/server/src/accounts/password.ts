@@ -9,7 +9,7 @@ export interface CredentialRecord {
   hash: string;
 }
 
-/** What a database row may hold in place of a whole record. */
+/** A stored record as the database gives it. It may be damaged. */
 type StoredCredential = { salt?: unknown; hash?: unknown } | null | undefined;
 
 const COST: ScryptOptions = { N: 2 ** 14, r: 8, p: 1 };

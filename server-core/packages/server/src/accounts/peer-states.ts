@@ -6,7 +6,7 @@ import type { Services } from '../services.ts';
 
 const MAX_DOMAINS = 30;
 const TIMEOUT_MS = 8000;
-/** Looser than a user id: clients also ask about ids that other servers made. */
+/** A loose form of user ids, since other servers may have other rules for names. */
 const LOOSE_USER_ID = /^[^:\s]+:\S+$/;
 
 export interface PeerState {
@@ -20,7 +20,7 @@ type States = Record<string, PeerState>;
 export const isLooseUserId = (value: unknown): value is string =>
   typeof value === 'string' && LOOSE_USER_ID.test(value);
 
-/** Of another server's answer only these fields are passed on. */
+/** Passes on only these fields of another server's answer. */
 const stateWith = (state: string, { deletedAt, diedOn, bundle }: Record<string, unknown>): PeerState => ({
   state,
   ...(deletedAt ? { deletedAt } : undefined),
@@ -33,7 +33,7 @@ function readState(value: unknown): PeerState | null {
   return typeof fields.state === 'string' ? stateWith(fields.state, fields) : null;
 }
 
-/** An older server tells it only by the way it answers for the user's keys. */
+/** Older servers don't know the question. Whether the user exists shows in their answer to a request for his keys. */
 function stateFromBundle({ status, data }: PeerAnswer): PeerState {
   if (isSuccess(status) || !isFields(data)) return { state: 'ok' };
   if (isGoneCode(data.code)) return stateWith(data.code, data);
@@ -55,7 +55,10 @@ export function createPeerStates(needs: Needs) {
     return code ? { ...goneInfo(userId, code), code } : { state: 'ok' };
   }
 
-  /** `keys`: with those of his account, but for the half of them that serves a first message alone. */
+  /**
+   * With `keys`, the state brings the user's public keys. The one-time keys are left out, since each of them serves a
+   * single first message.
+   */
   function localStateInList(userId: string, keys: unknown): PeerState {
     const { state, ...dates } = localState(userId);
     const bundle = keys && state === 'ok' && { ...fieldsOf(store.getBundle(userId)), oneTimePreKeys: [] };
@@ -65,7 +68,7 @@ export function createPeerStates(needs: Needs) {
   async function askServer(domain: string, userIds: string[], keys: unknown, states: States): Promise<void> {
     const question = { userIds, keys: Boolean(keys) };
     const answer = await federationAsk(domain, `${FEDERATION}peer-states`, question, TIMEOUT_MS);
-    // A server of an older version has no such route: the client then asks it for each user.
+    // Older servers don't have this route. The client then asks about each user alone.
     if (answer && !isSuccess(answer.status)) return;
     if (!isFields(answer?.data)) {
       for (const userId of userIds) states[userId] = { state: 'unreachable' };
@@ -95,7 +98,7 @@ export function createPeerStates(needs: Needs) {
   return {
     localState,
 
-    /** What another homeserver is told about the users of this one. */
+    /** Answers another homeserver that asks about users of this one. */
     localStates({ userIds, keys }: Record<string, unknown>): States {
       const asked = [...new Set(listOf(userIds))].slice(0, MAX_PEER_STATES);
       const local = asked.filter((userId) => typeof userId === 'string').filter(isLocal);
@@ -115,7 +118,7 @@ export function createPeerStates(needs: Needs) {
     async stateOf(userId: string): Promise<object> {
       if (isLocal(userId)) return localState(userId);
       const domain = domainOf(userId) ?? '';
-      // Noted first: the question itself may wake the queue.
+      // This is read before the question, since an answer would start the requests that wait for that server.
       const stale = silence(domain);
       return (await remoteState(userId)) ?? { state: 'unreachable', ...stale };
     },

@@ -5,7 +5,7 @@ import type { ProfileRecord } from '../store/index.ts';
 import type { AccountNeeds } from './needs.ts';
 import { assertWeight } from './weight.ts';
 
-/** Characters of the inline picture: about 512 KB. */
+/** The most characters of an inline picture, which are about 512 KB. */
 export const MAX_AVATAR = 700_000;
 
 const FIELDS = ['displayName', 'bio', 'birthday', 'phone', 'showPhone', 'personalChannel', 'avatar'] as const;

@@ -13,7 +13,7 @@ import { newToken } from './tokens.ts';
 import { parseUserId } from './user-id.ts';
 import { assertWeight } from './weight.ts';
 
-/** Made by the app; the server keeps both as they are. */
+/** Keys that the app has made. The server stores both as they are. */
 export interface PublishedKeys {
   publicBundle?: unknown;
   keyBackup?: unknown;
@@ -61,7 +61,7 @@ export function createRegistration(needs: AccountNeeds) {
     }
     const expected = cfg.registrationInviteCode;
     if (!expected) return;
-    // Hosts ask for a new account first, also where somebody signs in: without a code nobody has guessed.
+    // Apps also ask for a new account where somebody only signs in. They send no code then, and that is no guess.
     if (typeof inviteCode === 'string' && inviteCode) {
       const guess = guessFrom(ip, 'invite', userId);
       assertUnlocked(guess);
@@ -72,7 +72,8 @@ export function createRegistration(needs: AccountNeeds) {
   }
 
   function assertFree(userId: string): void {
-    // People of another served domain would take a stranger for the one that makes bots.
+    // A server with several domains has only one bot that makes bots. Its name is taken on all of them, since people
+    // would trust a stranger who has it.
     const isTaken = store.hasAccount(userId) || (isFatherBot(userId) && userId !== fatherBot);
     if (isTaken) throw new AppError('Имя уже занято', { status: 409, code: 'name-taken' });
     if (store.getTombstone(userId)) {
@@ -98,7 +99,8 @@ export function createRegistration(needs: AccountNeeds) {
 
     const authV = isKey64(authKey) ? 2 : 1;
     const secret = authV === 2 ? authKey : password;
-    // New names cost nothing, so all of a network share a line.
+    // All sign-ups of a network wait in one line. With a line for each name, somebody could invent many names and keep
+    // everybody else waiting.
     const credential = await lockout.inTurn([...networkOf(ip), ''], () => {
       assertFree(userId);
       return hashPasswordAsync(secret);
@@ -109,7 +111,8 @@ export function createRegistration(needs: AccountNeeds) {
     const isAdmin = adminSet.has(userId);
     const token = newToken();
     store._tx(() => {
-      // Whoever has an invite code is known to somebody: a family or school that shares its network shares nothing else.
+      // New accounts of one network share a part of the disk. With an invite code each has its own part: the operator
+      // knows these people, and a school or family shares its network.
       const network = cfg.registrationInviteCode ? undefined : store.networkName(ip);
       store.createAccount(userId, { ...credential, isAdmin, authV, network });
       intake.records.take(userPays(userId), fields);

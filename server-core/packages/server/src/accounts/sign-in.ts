@@ -19,11 +19,11 @@ import { assertWeight } from './weight.ts';
 
 interface Login extends Secrets, PublishedKeys {
   userId?: unknown;
-  /** The last one of a device that signs in again. */
+  /** The last token of a device that signs in again. By it the device keeps its age. */
   formerToken?: unknown;
 }
 
-/** How the two ways to sign in word their refusals. */
+/** The refusals that are worded differently for the messenger and for the VPN app. */
 interface SignInTexts {
   passwordNeeded: string;
   memorial: { text: string; code: ErrorCode };
@@ -34,7 +34,7 @@ export const DELETED = { text: 'Этот аккаунт удалён', code: 'us
 export const hasSecret = ({ password, authKey }: Secrets): boolean =>
   typeof password === 'string' || isKey64(authKey);
 
-/** Resolves with the account whose credential the caller knows; every refusal is thrown. */
+/** Signs a user in: checks the credential and resolves with the account. Every refusal is thrown. */
 export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) {
   const { store, lockout } = needs;
   const credentials = createCredentials(needs);
@@ -52,7 +52,8 @@ export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) 
     hasLeft = () => false,
   ): Promise<AccountRecord> => {
     const guess = guessFrom(ip, 'password', userId);
-    // When a whole school signs in, who waits behind those who have given up would give up as well, and nobody gets in.
+    // Requests of people who have given up waiting are skipped. Else, when a whole school signs in at once, the others
+    // wait so long that they give up as well.
     const inTurn = <T>(check: () => Promise<T>): Promise<T> =>
       lockout.inTurn(lineOf(guess), async () => {
         if (hasLeft()) throw new AppError('Запрос оборван', { status: 400 });
@@ -102,7 +103,7 @@ export function createSignIn(needs: AccountNeeds) {
 
     schemeOf: (userId: string): 1 | 2 => (store.getAccount(userId)?.authV === 2 ? 2 : 1),
 
-    /** Resolves with false when the account already is on the newer scheme. */
+    /** Moves an account to the newer scheme. Resolves with false when it is there already. */
     async upgrade(userId: string, token: string, { password, authKey, keyBackup }: Secrets & PublishedKeys) {
       const account = store.getAccount(userId);
       if (!account) throw new AppError('Нет аккаунта', { status: 404 });
@@ -113,7 +114,8 @@ export function createSignIn(needs: AccountNeeds) {
       assertWeight(keyBackup, 'ownCopy');
       await credentials.assertOwner(userId, token, { password });
       const inOwnTurn = credentials.turnOf(userId, token);
-      // The scheme changes and the password stays: a new device could otherwise replace it at once.
+      // The new key has to belong to the present password. Otherwise this would change the password, which a device may
+      // only do after a day.
       const ofPassword = await inOwnTurn(() => derivePasswordKeys(String(password), userId));
       if (ofPassword.authKey !== authKey) throw wrongPassword();
       const credential = await inOwnTurn(() => hashPasswordAsync(authKey));

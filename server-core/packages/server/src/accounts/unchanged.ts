@@ -1,9 +1,12 @@
-/** What devices keep together and replace whole: none of them may undo what another one has just written. */
+/** Guards settings that are replaced whole: no device may undo what another one of the user has just saved. */
 import { AppError } from '@tarvesk/basics';
 import { fedHash } from '@tarvesk/network';
 import { CHANGED_MEANWHILE } from '@tarvesk/wire';
 
-/** `replaces`: the hash of what the device has read. Without it the write is meant to replace anything. */
+/**
+ * Throws when the stored settings are not those that the device has read. `replaces` is their hash. Apps that don't
+ * send it replace whatever is stored.
+ */
 export function assertUnchanged(stored: unknown, replaces: unknown): void {
   if (typeof replaces !== 'string' || replaces === fedHash(stored)) return;
   throw new AppError('Настройки уже изменило другое устройство', { status: 409, code: CHANGED_MEANWHILE });

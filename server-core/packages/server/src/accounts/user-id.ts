@@ -15,7 +15,7 @@ interface UserId {
 }
 
 export function parseUserId(userId: unknown): UserId {
-  // Exactly two pieces: a longer id must never be taken for the account that it begins with.
+  // An id with a second colon is refused. Else it could pass for the account that it begins with.
   const [localpart, domain, ...rest] = typeof userId === 'string' ? userId.split(':') : [];
   if (localpart === undefined || domain === undefined || rest.length > 0 || !DOMAIN.test(domain)) {
     throw new AppError(MALFORMED, BAD_NAME);

@@ -18,7 +18,7 @@ interface VpnSignIn extends Secrets {
   name?: unknown;
 }
 
-/** The name is shown to the user by apps of every age. */
+/** Cleans the name of the VPN device. The user's apps show it, and some might read it as HTML. */
 function deviceName(name: unknown): string {
   const plain = String(name ?? '').replace(/[\u0000-\u001f<>]/g, ' ');
   return plain.trim().slice(0, MAX_NAME) || 'Tarvesk VPN';
@@ -54,7 +54,10 @@ export function createVpnLogin(needs: AccountNeeds) {
       return { userId, token };
     },
 
-    /** The user who signed in, once; null for a token that is unknown or was made for another device key. */
+    /**
+     * Gives the user who signed in, and ends the token. Null when the token is unknown or was made for another device
+     * key.
+     */
     redeem(token: string, vpnPub: string): string | null {
       const login = vpnLoginTokens.get(token);
       if (!login || login.vpnPub !== vpnPub) return null;

@@ -1,4 +1,4 @@
-/** The wallet key that this server attests for a user, so that nobody can bind the user's id to another one. */
+/** Keeps the wallet key that this server attests for a user. Else somebody could bind his own key to the user's id. */
 import { AppError } from '@tarvesk/basics';
 import { createCredentials, isKey64, type Secrets } from './credentials.ts';
 import type { AccountNeeds } from './needs.ts';

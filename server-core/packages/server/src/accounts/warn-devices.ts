@@ -1,11 +1,14 @@
-/** Tells an account's devices what may be somebody else's doing: at once, or as soon as they wake up or connect. */
+/**
+ * Warns a user's devices of changes that may be somebody else's doing, such as a new device. Devices that are off hear
+ * it when they connect.
+ */
 import type { AccountWarning } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 import { tokHash } from './tokens.ts';
 
 /**
- * Call it in one transaction with what it tells of, or a full disk could take the one and refuse the other. `about`: the token of a
- * login that it tells of, and that needn't hear of itself.
+ * Call this in the transaction of the change itself: on a full disk the change could otherwise be stored without the
+ * warning. `about` is the token of the login that has made the change, and needs no warning.
  */
 export function warnDevices(
   { store, live, pushWake, now }: Pick<Services, 'store' | 'live' | 'pushWake' | 'now'>,

@@ -1,16 +1,16 @@
-/** What an account stores for its devices and its friends weighs no more than its purpose needs. */
+/** Limits the size of the keys, settings and profile texts that an account stores. */
 import { AppError, KIB } from '@tarvesk/basics';
 import { MAX_OWN_COPY } from '@tarvesk/wire';
 
-/** In characters of JSON. */
+/** The most characters of each, as JSON. */
 const MAX_WEIGHT = {
-  /** The keys of one device, or of the account: others fetch them before they write. */
+  /** The public keys of a device or an account. Others fetch them before their first message. */
   bundle: 64 * KIB,
-  /** All texts of a profile together; the picture has its own bound. */
+  /** All texts of a profile together. The picture has a limit of its own. */
   profile: 64 * KIB,
-  /** Read with each message to him. Some people have to block thousands. */
+  /** Privacy settings are read with each message to the user. Some people have to block thousands. */
   privacy: 256 * KIB,
-  /** What only the user's own devices read, sealed: keys and settings. */
+  /** Sealed keys and settings, which only the user's own devices can open. */
   ownCopy: MAX_OWN_COPY,
 } as const;
 

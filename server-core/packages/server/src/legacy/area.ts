@@ -1,4 +1,4 @@
-/** Looks for owners who have been silent for too long. */
+/** The hourly job that looks for owners who have been silent for too long. */
 import { numberFromEnv } from '../config/sources.ts';
 import type { Area, Home } from '../runtime/home.ts';
 

@@ -10,7 +10,7 @@ const LOG_KEPT = 500;
 export function createDuties(needs: LegacyNeeds) {
   const { store, live, rules, federation, delivery, accountEnd, now, log } = needs;
 
-  /** Waits for the user's devices, and reaches those that are connected at once. */
+  /** Tells a user of this server. Connected devices hear it at once, and the others when they connect. */
   function legacyEvLocal(userId: string, event: { ev: string } & Fields): void {
     if (delivery.recipientGone(userId)) return;
     const qid = queuedAs(() => store.pushLegacyEv(userId, event));
@@ -27,7 +27,7 @@ export function createDuties(needs: LegacyNeeds) {
     const { userId } = trustee;
     const duty = dutySnap(owner, record, trustee, store.getProfile(owner)?.displayName);
     if (rules.isLocal(userId)) {
-      // Of a trustee who has left nothing may come back.
+      // A trustee whose account has ended gets no duties any more.
       if (delivery.recipientGone(userId)) return;
       if (ev === 'removed') store.delDuty(userId, owner);
       else store.putDuty(userId, owner, duty);
@@ -35,7 +35,7 @@ export function createDuties(needs: LegacyNeeds) {
       return;
     }
     const domain = rules.domainOf(userId);
-    // By sender and time the outbox knows which waiting events this one replaces.
+    // With the sender and the time in it, an event replaces the older ones that still wait in the outbox.
     const event = { ...extra, to: userId, from: owner, at: now(), owner, ev, duty };
     if (domain)
       void federation.federationPost(domain, `${FEDERATION}legacy-evt`, event, { isAfterthought: true });
@@ -44,11 +44,11 @@ export function createDuties(needs: LegacyNeeds) {
   return {
     legacyEvLocal,
     pushDuty,
-    /** To the trustees who have accepted. */
+    /** Tells the trustees who have accepted. */
     pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields) {
       for (const trustee of record.trustees.filter(isAccepted)) pushDuty(owner, record, trustee, ev, extra);
     },
-    /** To the owner's fellow administrators, when his rights are to pass on. */
+    /** Tells the other administrators, when the owner's rights as an administrator are to pass on. */
     tellAdmins(owner: string, { give, adminHeir }: LegacyRecord, event: { ev: string } & Fields) {
       if (!give.admin) return;
       for (const admin of accountEnd.otherAdmins(owner).filter(rules.isLocal))
@@ -61,7 +61,7 @@ export function createDuties(needs: LegacyNeeds) {
         const entries = [...(Array.isArray(kept) ? kept : []), { owner, what, at: now() }];
         store._meta(LOG_KEY, JSON.stringify(entries.slice(-LOG_KEPT)));
       } catch {
-        // The log of the server has the line.
+        // The server's log has this line in any case.
       }
     },
   };

@@ -15,7 +15,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   const { store, rules, accountEnd, duties, clock, save, now } = needs;
   const once = joinedByName<object>();
 
-  /** The record while the procedure may go on: the owner may come back until the last moment. */
+  /** The owner's record, or null when the procedure has ended. The owner may come back until the last moment. */
   function stillReady(owner: string): LegacyRecord | null {
     const record = legacyOf(store.getAccount(owner));
     if (!record || clock.cancelIfActive(owner, record)) return null;
@@ -26,7 +26,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
     const { balance } = store.wallet(owner);
     if (!give.wallet || !rules.isLocal(heir) || !store.hasAccount(heir) || balance <= 0) return [];
     try {
-      // First the step that may be refused: nothing is changed then.
+      // The credit comes first, since it may be refused. In that case nothing has changed.
       store.credit(heir, balance, { kind: 'legacy-in', from: owner });
       store.debit(owner, balance, { kind: 'legacy-out', to: heir });
       return [{ wallet: balance }];
@@ -35,7 +35,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
     }
   }
 
-  /** What became of the administrator's rights; null when they were none of the matter. */
+  /** Passes on the owner's rights as an administrator, and tells what became of them. Null when he had none to give. */
   function passAdmin(owner: string, { give, adminHeir, proc }: LegacyRecord): string | null {
     if (!give.admin || !rules.isAdminUser(owner) || !adminHeir || !store.hasAccount(adminHeir)) return null;
     const isVetoed = Boolean(proc?.adminVetoed);
@@ -54,7 +54,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
       mayJoin: true,
       stays: record.mode === 'memorial',
     };
-    // Rooms elsewhere take time; those of this server change hands only while the owner stays silent.
+    // Other servers take time. An owner who comes back meanwhile keeps his rooms on this server.
     await accountEnd.handover.leaveRemote(owner, record.remoteRooms, plan);
     if (!stillReady(owner)) return null;
     return accountEnd.handover.leaveLocal(owner, plan);
@@ -114,12 +114,12 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
     );
   }
 
-  /** Joins a hand-over that is running. */
+  /** Begins the hand-over, or joins one that is running. */
   const execute = (owner: string, diedOn: string) => once(owner, () => carryOut(owner, diedOn));
 
   return {
     execute,
-    /** Goes on after a crash, with the date that the heir gave. */
+    /** Goes on with a hand-over that a crash has interrupted, with the date that the heir gave. */
     async resume(owner: string): Promise<void> {
       const record = legacyOf(store.getAccount(owner));
       const diedOn = record && procedureOf(record).executing;

@@ -1,4 +1,4 @@
-/** Reading and judging what an owner has settled, without changing it. */
+/** Reads what an owner has settled for his digital legacy, and judges it without changing it. */
 import { DAY_MS } from '@tarvesk/basics';
 import { asText, localOf } from '@tarvesk/wire';
 import type { AccountRecord } from '../store/index.ts';
@@ -6,7 +6,7 @@ import type { LegacyRecord, Procedure, Trustee } from './types.ts';
 
 export const CONFIRMATIONS_NEEDED = 2;
 const USUAL_SILENCE_MONTHS = 3;
-/** It goes to people who did not ask for it. */
+/** The most characters of the owner's name that trustees are shown. They have not asked for it. */
 const MAX_NAME = 200;
 
 export function legacyOf(account: Pick<AccountRecord, 'legacy'> | null): LegacyRecord | null {
@@ -21,7 +21,7 @@ export const heirOfLg = ({ trustees }: LegacyRecord): string | null =>
 
 export const isAccepted = ({ status }: Trustee): boolean => status === 'accepted';
 
-/** Only then the clock runs: two have agreed, and the heir is one of them. */
+/** Whether the owner's silence counts: two trustees have accepted, and the heir is one of them. */
 export function legacyArmed({ trustees }: LegacyRecord): boolean {
   const accepted = trustees.filter(isAccepted);
   return accepted.length >= 2 && accepted.some(({ role }) => role === 'heir');
@@ -33,7 +33,7 @@ export const lastActiveOf = (record: LegacyRecord, lastSeen: number): number =>
 export const silenceLimit = ({ silenceMonths }: LegacyRecord, monthMs: number): number =>
   (silenceMonths || USUAL_SILENCE_MONTHS) * monthMs;
 
-/** What one trustee is shown, without the others. */
+/** What one trustee is shown of the procedure. It doesn't name the other trustees. */
 export function dutySnap(
   owner: string,
   record: LegacyRecord,
@@ -61,12 +61,12 @@ export function dutySnap(
   };
 }
 
-/** Why a date of death can't be right; null when it may be. */
+/** Says why a date of death can't be right. Null when it may be. */
 export function validDiedOn(text: unknown, lastSeen: number, now: number): string | null {
   if (typeof text !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(text))
     return 'Укажите дату в формате ГГГГ-ММ-ДД';
   const midnight = Date.parse(`${text}T00:00:00Z`);
-  // A day that a month does not have is read as one of the next month.
+  // JavaScript reads February 30 as March 2, so the date is written out again and compared.
   const exists = !Number.isNaN(midnight) && new Date(midnight).toISOString().startsWith(text);
   if (!exists) return 'Нет такой даты';
   if (midnight > now) return 'Дата не может быть в будущем';

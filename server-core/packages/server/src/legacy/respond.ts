@@ -1,4 +1,4 @@
-/** What trustees answer to an owner's server. */
+/** Takes the answers of trustees to owners of this server. */
 import { refusal } from '@tarvesk/basics';
 import type { LegacyClock } from './clock.ts';
 import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
@@ -33,7 +33,7 @@ export function createResponder(needs: RespondNeeds) {
     trustees: record.trustees.map((trustee) => (trustee.userId === changed.userId ? changed : trustee)),
   });
 
-  /** While the question stands, whoever takes a confirmation back no longer counts. */
+  /** Takes a trustee's confirmation back, as long as the question stands. */
   function withdrawn(proc: Procedure, userId: string): Procedure {
     const { [userId]: _, ...confirms } = proc.confirms ?? {};
     return proc.stage === 'asked' ? { ...proc, confirms } : proc;
@@ -151,13 +151,14 @@ export function createResponder(needs: RespondNeeds) {
       if (!isAccepted(trustee)) throw refusal('Сначала примите роль доверенного лица', 409);
       const answer = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined;
       if (!answer) throw refusal('Неизвестное действие');
-      // The hourly clock alone would let an owner who came back five minutes ago be declared dead.
+      // The clock looks at each owner once an hour. Without this check, an owner who came back five minutes ago could
+      // be declared dead.
       const isBack = (action === 'confirm' || action === 'execute') && clock.cancelIfActive(owner, record);
       const current = isBack ? legacyOf(store.getAccount(owner)) : record;
       return answer({ owner, record: current ?? record, trustee, diedOn });
     },
 
-    /** After a deletion the letter lies in the tombstone; null when there is none for this reader. */
+    /** The sealed letter of an owner whose account was deleted. Null when there is none for this reader. */
     legacySealedFromTomb(owner: string, from: string): object | null {
       const { reason, heir, legacySealed } = store.getTombstone(owner) ?? {};
       if (reason !== 'legacy' || heir !== from || !legacySealed) return null;

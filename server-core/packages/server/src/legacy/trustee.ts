@@ -9,7 +9,7 @@ import type { LegacyResponder } from './respond.ts';
 import type { LegacyParts } from './types.ts';
 
 const ANSWER_TIMEOUT_MS = 20_000;
-/** A snapshot has about one kilobyte. */
+/** The most characters of a duty. Most have about a thousand. */
 const MAX_DUTY = 8 * 1024;
 
 export function createTrusteeSide(needs: LegacyParts & { responder: LegacyResponder }) {
@@ -24,7 +24,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
   return {
     listDuties: store.listDuties,
 
-    /** A local trustee answers an owner, wherever that one lives. */
+    /** Passes a trustee's answer on to the owner's server, which may be this one. */
     async answer(from: string, { owner, action: sent, diedOn = null }: Fields): Promise<object> {
       if (typeof owner !== 'string' || !uidRe.test(owner)) throw refusal('Неверный владелец');
       const action = asText(sent);
@@ -41,7 +41,9 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       return new Reply(reply.status, fieldsOf(reply.data));
     },
 
-    /** What another server, proven as `origin`, tells a trustee who lives here. */
+    /**
+     * Takes what an owner's server tells a trustee of this server. `origin` is the server that has signed the request.
+     */
     receiveEvent(
       origin: string | null,
       { to, owner, ev: sentEv, duty: sentDuty, adminNote, why }: Fields,
@@ -53,7 +55,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       if (!federation.fedFromOk(origin, owner)) throw refusal('Владелец не с сервера-подписанта', 403);
       if (delivery.recipientGone(to)) throw refusal('Нет такого пользователя', 410, 'user-deleted');
 
-      // Each event shows the whole duty: an old one would bring back what has been taken from the trustee since.
+      // Each event holds the whole duty. One that arrives late could bring back a duty that has been taken from the
+      // trustee since.
       if (isOvertaken(`${to} ${owner}`, sent)) return;
 
       const duty = { ...(isFields(sentDuty) && sentDuty), owner };
@@ -74,7 +77,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       });
     },
 
-    /** What a trustee of another server answers an owner who lives here. */
+    /** Takes the answer of another server's trustee to an owner of this one. */
     async receiveAnswer(origin: string | null, { owner, from, action, diedOn }: Fields): Promise<object> {
       if (typeof from !== 'string' || typeof owner !== 'string') throw refusal('Неверный запрос');
       if (!federation.fedFromOk(origin, from)) throw refusal('Отправитель не с сервера-подписанта', 403);

@@ -20,7 +20,7 @@ export interface LegacyNeeds
   readonly accountEnd: AccountEnd;
 }
 
-/** What its parts have in common. */
+/** What the files of the digital legacy share. */
 export interface LegacyParts extends LegacyNeeds {
   readonly duties: Duties;
   readonly save: (owner: string, record: LegacyRecord | null) => void;
@@ -36,10 +36,10 @@ export interface Trustee {
   answeredAt: number | null;
 }
 
-/** What passes on. */
+/** What passes on when the owner has died. */
 export interface Give {
   readonly rooms: boolean;
-  /** Only to an heir on this server. */
+  /** The balance of the owner's wallet. Only an heir on this server gets it. */
   readonly wallet: boolean;
   /** A server administrator's rights, to `adminHeir`. */
   readonly admin: boolean;
@@ -47,7 +47,7 @@ export interface Give {
   readonly archive: boolean;
 }
 
-/** Written by the owner's client for one reader; a text like any other to the server. */
+/** The owner's letter to the heir, which his client has sealed. The server can't read it. */
 export interface SealedLetter {
   readonly blob: string;
   readonly forUser: string;
@@ -58,9 +58,9 @@ export type Stage = 'idle' | 'asked' | 'waiting' | 'ready' | 'done';
 
 export interface Procedure {
   readonly stage: Stage;
-  /** The days before the limit of silence of which the owner was told, with the time. */
+  /** When the owner was warned, by the number of days that were left. */
   readonly warned?: Readonly<Record<string, number>>;
-  /** When a procedure was last cancelled or settled anew: counts as activity of the owner. */
+  /** When a procedure was last cancelled or settled anew. The owner's silence is counted from then. */
   readonly restartAt?: number;
   readonly askedAt?: number;
   readonly confirms?: Readonly<Record<string, number>>;
@@ -68,7 +68,7 @@ export interface Procedure {
   readonly waitUntil?: number;
   readonly readyAt?: number;
   readonly adminVetoed?: { readonly by: string; readonly at: number };
-  /** The heir has given the date and the hand-over has begun: a crash must not end it halfway. */
+  /** The date of death that the heir has given, while the hand-over runs. After a crash it goes on with this date. */
   readonly executing?: string;
   readonly diedOn?: string;
   readonly doneAt?: number;
@@ -82,7 +82,7 @@ export interface LegacyRecord {
   readonly adminHeir: string | null;
   /** Rooms on other servers, listed by the owner's client. */
   readonly remoteRooms: readonly string[];
-  /** The clock rests until then. */
+  /** The owner is away until then, and his silence doesn't count. */
   readonly awayUntil: number | null;
   readonly sealed: SealedLetter | null;
   readonly setAt: number;

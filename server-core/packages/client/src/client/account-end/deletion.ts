@@ -1,4 +1,4 @@
-/** Leaving for good, and taking that back. */
+/** Asks for the deletion of the account, and takes the request back. */
 import { CLIENT } from '@tarvesk/wire';
 import { provePassword } from '../account/password.ts';
 import type { Client } from '../types/client.ts';

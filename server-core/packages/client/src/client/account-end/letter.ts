@@ -12,7 +12,7 @@ import { utf8 } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, nonEmpty, numberOr, parseJson, textOr } from '@tarvesk/wire';
 import { boundTo, misplaced } from '../inbound/binding.ts';
 
-/** What homeservers take. */
+/** The most characters of a sealed letter that homeservers take. */
 const MAX_SEALED = 409_600;
 const MAX_LETTER = 200_000;
 
@@ -24,7 +24,7 @@ export interface LegacyLetter {
   driveKey: string | null;
 }
 
-/** Never half of a character that takes two code units. */
+/** Shortens a text, but never cuts a character that takes two code units in half. */
 function cut(text: string, length: number): string {
   const last = text.charCodeAt(length - 1);
   const isHalf = length < text.length && last >= 0xd800 && last <= 0xdbff;
@@ -36,7 +36,10 @@ interface Heir {
   readonly key: string;
 }
 
-/** Sealed, some scripts take three times the room of others: the size that counts is the one after sealing. */
+/**
+ * Seals a letter, and shortens it until homeservers take it. Sealed, some scripts take three times as much room as
+ * others.
+ */
 export async function sealLetter(
   letter: string,
   { driveKey, ...head }: Omit<LegacyLetter, 'letter'>,
@@ -46,7 +49,7 @@ export async function sealLetter(
   for (let kept = cut(letter, MAX_LETTER); ; ) {
     const said = { v: 1, ...head, letter: kept, ...(driveKey && { driveKey }), root: owner.publicKey };
     const content = boundTo(said, { to: heir.userId });
-    // Anybody can seal a letter to the heir, and a homeserver hands them over.
+    // The owner signs the letter, since anybody could seal one for the heir.
     const sig = await pgpSign(owner.privateKey, utf8(canonicalDoc(content)));
     const blob = await pgpEncrypt(heir.key, JSON.stringify({ ...content, sig }));
     if (blob.length <= MAX_SEALED || kept === '') return { blob, kept: kept.length };
@@ -60,7 +63,7 @@ async function isSignedBy(root: string, letter: Fields): Promise<boolean> {
   return pgpVerify(key, utf8(canonicalDoc(letter)), textOr(letter.sig, '')).catch(() => false);
 }
 
-/** `root`: the fingerprint of the owner's key, as the heir knows it. */
+/** Opens a sealed letter. `root` is the fingerprint of the owner's key, as the heir's device knows it. */
 export async function openLetter(
   blob: string,
   heir: Heir,

@@ -4,7 +4,7 @@ import type { PasswordOptions } from '../account/types.ts';
 
 export interface RoomWish {
   roomId: string;
-  /** A room goes only when nobody can inherit it. */
+  /** What becomes of the room. Also with 'delete' it stays if somebody can inherit it. */
   action: 'transfer' | 'auto' | 'delete';
   /** The new owner. */
   to?: string;
@@ -22,36 +22,41 @@ export type TrusteeAction =
 export interface SealedLetterResult {
   ok: true;
   at: number;
-  /** How many characters of the letter the heir will read; fewer than were given when it was too long. */
+  /** How many characters of the letter the heir will read. The rest of a very long one is cut off. */
   kept: number;
-  /** Whether there is a history backup that the heir can open with it; null: the homeserver did not say. */
+  /** Whether the heir can open a history backup with the letter. Null when the homeserver didn't say. */
   archive: boolean | null;
 }
 
 export interface OpenedLetter {
-  /** Null: the owner left none. */
+  /** The text of the letter. Null when the owner left none. */
   letter: string | null;
   hasArchive: boolean;
   from?: string;
   at?: number | null;
-  /** False: nothing proves that the owner wrote it. Clients of earlier versions did not sign their letters. */
+  /**
+   * Whether the owner's signature proves that he wrote the letter. Clients of earlier versions did not sign letters.
+   */
   isSigned?: boolean;
 }
 
 /** Refusals are the homeserver's, as `RequestError`, with its text and often a code. */
 export interface AccountEndMembers {
-  /** The account is deleted after a time in which every device of the owner can take that back. */
+  /**
+   * Asks for the deletion of the account. It waits for some days, and until then each of the user's devices can take
+   * the request back.
+   */
   requestAccountDeletion(password: string, plan?: DeletionPlan): Promise<Fields>;
   cancelAccountDeletion(): Promise<Fields>;
   accountDeletionStatus(): Promise<Fields>;
-  /** He is shut out at once. His data goes `at` that time, which lies a day ahead where this login is younger than a day. */
+  /** Deletes another user's account. He is signed out at once. */
   adminDeleteUser(userId: string): Promise<Fields>;
 
   legacyGet(): Promise<Fields>;
-  /** `trustees`, `silenceMonths`, `mode`, `give`, `adminHeir` and `remoteRooms`. */
+  /** Saves the settings: `trustees`, `silenceMonths`, `mode`, `give`, `adminHeir` and `remoteRooms`. */
   legacySet(settings?: Fields): Promise<Fields>;
   legacyOff(): Promise<Fields>;
-  /** The owner's silence does not count until then; 0 ends that. */
+  /** Says that the owner is away, so that his silence doesn't count until then. 0 ends that. */
   legacyAway(until?: number): Promise<Fields>;
   /** Writes to the heir a letter that nobody else can read. */
   legacySeal(
@@ -60,16 +65,18 @@ export interface AccountEndMembers {
     options?: { includeArchive?: boolean },
   ): Promise<SealedLetterResult>;
   legacyClearSeal(): Promise<Fields>;
-  /** What owners have entrusted to this user. */
+  /** Lists what owners have entrusted to this user as their trustee. */
   legacyDuties(): Promise<Fields[]>;
-  /** `execute` and `fix-died-on` take `diedOn`, the day as "YYYY-MM-DD". */
+  /**
+   * Answers an owner's homeserver as his trustee. `execute` and `fix-died-on` take `diedOn`, the day as "YYYY-MM-DD".
+   */
   legacyRespond(owner: string, action: TrusteeAction, extra?: { diedOn?: string }): Promise<Fields>;
   legacyOpenSealed(owner: string): Promise<OpenedLetter>;
   /**
-   * The history that the owner backed up last, in the form in which the owner's host gave it. With a letter that isn't signed
-   * only after `legacyOpenSealed` has shown that since the start; else it raises the code "untrusted".
+   * Gives the history that the owner backed up last, in the form in which the owner's host had given it. If the owner's
+   * letter isn't signed, show it first with `legacyOpenSealed`: without that, this call raises the code "untrusted".
    */
   legacyRestoreArchive(owner: string): Promise<unknown>;
-  /** Stops the hand-over of administrator's rights, not the rest. */
+  /** Stops the hand-over of an owner's rights as an administrator. The rest of the legacy goes on. */
   adminLegacyVeto(owner: string): Promise<Fields>;
 }

@@ -9,9 +9,9 @@ export interface AdminMembers {
   adminStorage(): Reply;
   /** `addPath` is an absolute folder of the server; `maxBytes` is at least 64 MiB. */
   adminSetStorage(options: { retention?: string; addPath?: string; maxBytes?: number }): Reply;
-  /** Holds from the server's next start on. */
+  /** Saves settings of the cluster. They take effect at the server's next start. */
   adminSetCluster(options?: Fields): Reply;
-  /** The addresses that the cluster's domain has now. */
+  /** Gives the IP addresses that the cluster's domain has now. */
   adminClusterDnsPeers(): Reply;
   adminUpdateCheck(): Reply;
   adminSetUpdateMirror(mirror: string): Reply;

@@ -1,4 +1,4 @@
-/** The account backup file: the identity under a password of its own. Whoever has both has the account. */
+/** Makes and opens the account backup file. It holds the account's keys, sealed with a password of its own. */
 import { AppError } from '@tarvesk/basics';
 import { deriveKeyFromPassword, sealJSON } from '@tarvesk/crypto';
 import { servedRoot } from '../devices/registry.ts';
@@ -14,7 +14,7 @@ export function openBackupBlob(
   if (!file?.userId || !file.blob)
     throw new AppError('Некорректный файл копии аккаунта', { code: 'damaged' });
   let cause: unknown;
-  // Earlier versions took the password as it was typed.
+  // Earlier versions sealed the file with the password exactly as it was typed.
   for (const password of new Set([inOneForm(filePassword), filePassword])) {
     try {
       return openSecret(deriveKeyFromPassword(password, file.userId), file.blob);
@@ -47,13 +47,15 @@ export const backupFile = (c: Client): Pick<AccountMembers, 'exportBackupBlob' |
     meetKeys(c, secret, ownKeys(c));
     const reply = await c.login(accountPassword, options);
     if (reply.keysRestored !== false) {
-      // The account has got other keys since: money and files under those of the file are still the user's.
+      // The account has other keys by now. The file's keys are kept, since they still open the user's older files and
+      // money.
       if (c.fingerprint !== secret.fingerprint) c.formerKeys = [...c.formerKeys, secret];
       return reply;
     }
-    // The stored backup is lost to this password, but the file's keys are in place.
+    // The homeserver's key backup doesn't open with this password. The keys of the file take its place.
     c.account.importSecret(secret);
-    // Each further device would need the file as well. If the account has got other keys since, the stored ones stay.
+    // The homeserver gets the file's keys as well, else each further device would need the file. If the account has
+    // other keys by now, its backup stays as it is.
     if ((await servedRoot(c, c.userId).catch(() => '')) === secret.fingerprint) c.account.renewBackup?.();
     return { ...reply, keysRestored: true };
   },

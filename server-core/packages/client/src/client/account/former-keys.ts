@@ -1,11 +1,14 @@
-/** Keys that the account had before it got the present ones. What was sealed or registered under them is still the user's. */
+/** The keys that the account had before the present ones. They still open what was sealed for them. */
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import type { Client } from '../types/client.ts';
 
 export const formerIdentityKeys = (c: Client): Uint8Array[] =>
   c.formerKeys.map(({ identityKey }) => hexToBytes(identityKey.priv)).reverse();
 
-/** What the first of the keys gives that opens it. `keys`: the present one first, whose failure is raised. */
+/**
+ * Tries one key after the other, and gives the first result. If none fits, the failure of the first key is raised, so
+ * the present key comes first in `keys`.
+ */
 export async function openWithAny<Key, Result>(
   keys: readonly Key[],
   open: (key: Key, isFormer: boolean) => Promise<Result>,

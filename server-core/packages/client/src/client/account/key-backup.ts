@@ -1,4 +1,7 @@
-/** The account's identity as one secret object, and the two sealed forms in which the homeserver keeps it. */
+/**
+ * Seals the account's keys for the homeserver, and opens them again. The newer password scheme has a sealed form of its
+ * own.
+ */
 import { AppError, DAY_MS } from '@tarvesk/basics';
 import { deriveKeyFromPassword, isOlderKey, keyMadeAt, openJSON, sealJSON } from '@tarvesk/crypto';
 import { CLIENT, fieldsOf } from '@tarvesk/wire';
@@ -9,7 +12,10 @@ import type { Account, AccountSecret } from './types.ts';
 const V2 = 'v2:';
 const MAX_FORMER = 5;
 
-/** What opened under the right key was written by this account: only a missing part is worth a check. */
+/**
+ * Opens a sealed copy of the account's keys. Only the user's own devices can have sealed it, so nothing but missing
+ * parts is looked for.
+ */
 export function openSecret(key: Uint8Array, blob: string): AccountSecret {
   const secret = fieldsOf(openJSON(key, blob));
   for (const part of ['pgp', 'identityKey', 'publicBundle', 'privateState']) {
@@ -18,7 +24,7 @@ export function openSecret(key: Uint8Array, blob: string): AccountSecret {
   return secret as unknown as AccountSecret;
 }
 
-/** For whatever stores a copy of the keys: it would take the place of the only good one. */
+/** Throws while this device lacks the account's own keys. A copy of its other keys would replace the only good one. */
 export function assertOwnKeys(c: Client): void {
   if (c._keysMissing)
     throw new AppError('Сначала восстановите ключи аккаунта фразой или файлом копии', {
@@ -29,8 +35,8 @@ export function assertOwnKeys(c: Client): void {
 export const KEY_BACKUP = `${CLIENT}key-backup`;
 
 /**
- * Puts this device's keys in the place of what the homeserver has: `credentials` holds the new backup. It is sent until the
- * homeserver answers, which then ends the logins of devices with other keys.
+ * Stores this device's keys on the homeserver, in place of the backup there. `credentials` holds the new backup. The
+ * request is repeated until the homeserver answers. Devices that have other keys are then signed out.
  */
 export const replaceBackup = (c: Client, credentials: object): Promise<void> =>
   c.net.outbox.add({
@@ -39,14 +45,17 @@ export const replaceBackup = (c: Client, credentials: object): Promise<void> =>
     ...('password' in credentials && { secret: true }),
   });
 
-/** The device's; null: they were made for an account that there may never be, or while those of the account were missing. */
+/**
+ * The account's keys, as this device has them. Null before the first sign-in, and while the account's own keys are
+ * missing: the device then only has keys that it made for itself.
+ */
 export const ownKeys = (c: Client): AccountSecret | null =>
   c.token !== null && !c._keysMissing ? c.account.exportSecret() : null;
 
 /**
- * The one place that decides between keys that the homeserver holds and others. Where it has lost or hidden the account, a new
- * device makes keys of its own: the older ones come back within a day, on all devices. Later contacts rely on the new ones.
- * What was sealed under the others still opens.
+ * Decides between two sets of keys of one account. There are two when the homeserver had lost the account, and a new
+ * device then made keys of its own. Within a day the older keys come back on all devices. Later the newer ones stay,
+ * since contacts rely on them by then. The other set is kept, and still opens what was sealed for it.
  */
 export function meetKeys(c: Client, stored: AccountSecret, other: AccountSecret | null): void {
   if (!other) c.account.importSecret(stored);
@@ -72,7 +81,7 @@ export const keyBackup = (c: Client): BackupApi => ({
     const before = c.fingerprint;
     loadAccount(c, secret);
     if (before && before !== c.fingerprint) {
-      // Peers got nothing yet that they could open under this identity.
+      // Contacts have no epoch key from this identity yet, so all of them get one.
       c.ek.sharedTo = {};
       c._ak = null;
     }

@@ -11,24 +11,28 @@ import type { Account, AccountMembers, AccountSecret, LoginReply, Proof } from '
 const REGISTER = `${CLIENT}register`;
 const LOGIN = `${CLIENT}login`;
 
-/** Takes over the session that a reply opens. A success without a token comes from something else on the way. */
+/**
+ * Signs this device in with the token of a reply. A success without a token can't come from the homeserver, but from
+ * something else on the way.
+ */
 export function enterSession(c: Client, reply: Fields, account: 'new' | 'known', authV: 1 | 2): void {
   const token = textOr(reply.token, '');
   if (!token) throw new AppError('Сервер не выдал сессию', { code: 'server-error' });
   c.token = token;
   c.net.isAuthLost = false;
   c.isAdmin = reply.isAdmin === true;
-  // What was proven counts, not what is claimed: else a homeserver could ask for the password later, or hide that it got it.
+  // The scheme is the one in which this device has just proven the password. The homeserver's word doesn't count: it
+  // could have the password itself sent later.
   c.authV = authV;
-  // The keys that wait to be stored may be others than the device has from now on.
+  // A key backup that still waits to be sent may hold other keys than the device has from now on.
   c.net.outbox.forgetPath(KEY_BACKUP);
   c.delivery.position.signIn(account);
 }
 
 export function login(c: Client) {
   /**
-   * Says whether the account's own keys are in place, when the homeserver holds a backup of them. True: that one is to be
-   * replaced.
+   * Takes the account's keys from the homeserver's backup, and notes in `reply.keysRestored` whether it has opened.
+   * True when this device has other keys, which should replace the backup.
    */
   function restoreKeys(reply: LoginReply, open: () => AccountSecret, own: AccountSecret | null): boolean {
     if (!nonEmpty(reply.keyBackup)) return false;
@@ -37,7 +41,8 @@ export function login(c: Client) {
       stored = open();
       meetKeys(c, stored, own);
     } catch {
-      // Another password sealed it. The login stands, but fresh keys must not replace the stored ones.
+      // The backup is sealed with another password. The user is signed in all the same, but this device's fresh keys
+      // must not replace the stored ones.
       c._keysMissing = !own;
     }
     reply.keysRestored = !c._keysMissing;
@@ -54,14 +59,17 @@ export function login(c: Client) {
     return { ...reply, authV };
   }
 
-  /** For keys that an older state brings right after this. */
+  /** Remembers how to seal a new key backup. Right after this, the host may bring an older state with other keys. */
   function noteSecret(password: string, keys: PasswordKeys | null): void {
-    // In the newer scheme nothing needs the password itself any more.
+    // In the newer scheme the derived keys are enough, and the password itself is not remembered.
     const [secret, secretKeys] = c.authV === 2 && keys ? ['', keys] : [password, null];
     c.account.renewBackup = () => void replaceBackup(c, c.account.credentials(secret, secretKeys));
   }
 
-  /** A device that was signed in stays the one that it was, and has the account's keys. */
+  /**
+   * Signs in and brings the account's keys. A device that was signed in before keeps its place among the user's
+   * devices.
+   */
   async function signIn(proof: Proof, password: string, keys: PasswordKeys | null): Promise<LoginReply> {
     const own = ownKeys(c);
     const reply = await post(LOGIN, c.account.credentials(password, proof.authKey ? keys : null));
@@ -72,7 +80,8 @@ export function login(c: Client) {
         await leaveOldScheme(c, password, keys);
         Object.assign(reply, { authV: 2, upgraded: true as const });
       } catch {
-        // `needsAuthUpgrade` tells the host later.
+        // The user is signed in all the same. `needsAuthUpgrade` tells the host later that the account is still on the
+        // older scheme.
       }
     }
     noteSecret(password, keys);
@@ -96,7 +105,7 @@ export function login(c: Client) {
       async offersAuthV2() {
         if (c.authV === 2) return true;
         if (c.account.hasAuthV2 !== undefined) return c.account.hasAuthV2;
-        // A failure is raised, and an empty document is none: taken for "no", they would make the password travel.
+        // A failed or empty answer is not taken for "no": the password itself would be sent then.
         const config = await c._get(CONFIG_PATH);
         if (Object.keys(config).length === 0)
           throw new AppError('Сервер не отдал свою конфигурацию', { code: 'server-error' });

@@ -8,22 +8,24 @@ import type { Client } from '../types/client.ts';
 import { assertOwnKeys } from './key-backup.ts';
 import type { AccountMembers, PasswordOptions, Proof } from './types.ts';
 
-/** Only the client can refuse one: the homeserver and the file get what is derived from it. */
+/** Refuses an empty password. Only the client can, since the homeserver gets a key that is derived from it. */
 export function assertPassword(password: string): void {
   if (!password) throw new AppError('Нужен пароль', { code: 'password-too-short' });
 }
 
-/** For accounts. */
+/** Refuses a new password that is too short for an account. */
 export function assertNewPassword(password: string): void {
   if (typeof password === 'string' && password.length >= SHORTEST_PASSWORD) return;
   const text = `Новый пароль должен быть не короче ${SHORTEST_PASSWORD} символов`;
   throw new AppError(text, { code: 'password-too-short' });
 }
 
-/** Some keyboards write a letter and its accent as one sign, others as two: both are the same password. */
+/** Gives a password in one form. Some keyboards write a letter and its accent as one character, others as two. */
 export const inOneForm = (password: string): string => `${password ?? ''}`.normalize();
 
-/** For a password that is there already: earlier versions took it as it was typed. */
+/**
+ * Proves an existing password, and tries it a second time exactly as it was typed: earlier versions took it that way.
+ */
 export async function inEitherForm<Result>(
   typed: string,
   prove: (password: string) => Promise<Result>,
@@ -35,14 +37,17 @@ export async function inEitherForm<Result>(
   });
 }
 
-/** A homeserver that only claims the old scheme would get the password, and with it every key. */
+/**
+ * Throws if the host has forbidden to send the password itself. A homeserver could claim the older scheme to get it,
+ * and with it every key.
+ */
 function assertPasswordMayTravel(options: PasswordOptions | undefined): void {
   if (!options?.neverSendPassword) return;
   const text = 'Сервер требует сам пароль, а не ключ из него. Вход остановлен';
   throw new AppError(text, { code: 'password-would-travel' });
 }
 
-/** Null: the homeserver takes nothing but the password itself. */
+/** Derives the keys that stand for the password. Null when the homeserver only takes the password itself. */
 export async function keysFor(
   c: Client,
   password: string,
@@ -54,8 +59,8 @@ export async function keysFor(
 }
 
 /**
- * Proves a password that is there already: by the key derived from it, or by itself to an account that has never proven the
- * newer scheme. `keys`: null where the homeserver doesn't offer that.
+ * Proves an existing password to the homeserver by the key derived from it. The password itself is sent only if the
+ * account is still on the older scheme. `keys` is null where the homeserver doesn't offer the newer one.
  */
 export const provePassword = <Result>(
   c: Client,
@@ -82,7 +87,7 @@ export async function leaveOldScheme(c: Client, password: string, keys: Password
   return reply;
 }
 
-/** The account's scheme by the homeserver's word; undefined when the answer names none. */
+/** Asks the homeserver for the account's scheme. Undefined when the answer names none. */
 export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
   const { authV } = await c._get(`${CLIENT}auth-status`);
   if (authV === 1 || authV === 2) c.authV = authV;
@@ -96,7 +101,7 @@ export function password(c: Client) {
       try {
         return (await c.account.offersAuthV2()) && (await askAuthV(c)) !== 2;
       } catch {
-        // Asked again at the next start.
+        // The host asks again at its next start.
         return false;
       }
     },

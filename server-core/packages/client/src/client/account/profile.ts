@@ -13,7 +13,7 @@ import {
 import type { Client } from '../types/client.ts';
 
 export interface Profile {
-  /** The user's own choice of a name, and never a proof of who he is. */
+  /** The name that the user has chosen himself. It doesn't prove who he is. */
   displayName: string;
   bio: string;
   avatar: { mime: string; data: string } | null;
@@ -24,7 +24,7 @@ export interface Profile {
 
 export interface Presence {
   online: boolean;
-  /** 0: not known, or hidden by the user. */
+  /** When the user was last online. 0 when that is unknown or hidden. */
   lastSeen: number;
   [field: string]: unknown;
 }
@@ -32,7 +32,7 @@ export interface Presence {
 export interface StoredChat {
   peer: string;
   lastAt: number;
-  /** Of its stored messages. */
+  /** The number of stored messages in this chat. */
   count: number;
 }
 
@@ -41,17 +41,18 @@ export interface ProfileMembers {
   setProfile(fields: Fields): Promise<Fields>;
   presence(userId: string): Promise<Presence>;
   /**
-   * Tell "active" now and then while the app is in the foreground: a device counts as active for 75 s. Null: it was not
-   * told.
+   * Tells the homeserver that the app is "active" or "away". A device counts as active for 75 s, so call this now and
+   * then while the app is in the foreground. Null when the homeserver wasn't reached.
    */
   setPresence(state: string): Promise<Fields | null>;
   /** The people of the stored direct chats, newest first. */
   listChats(): Promise<StoredChat[]>;
-  /** Links to a contact; without a user to oneself. */
+  /** Gives links that lead to a contact, or to the user himself. */
   contactShare(userId?: string | null): Promise<Fields>;
   /**
-   * An HTTPS address that is called, without content, when a message waits for this device. Posts of channels and of groups with
-   * a key of their own don't call it. Name it at each start and after each sign-in: it ends with the login.
+   * Names an HTTPS address that the homeserver calls, without content, when a message waits for this device. Posts of
+   * channels, and of groups with a key of their own, don't call it. It ends with the login: name it at each start and
+   * after each sign-in.
    */
   registerPush(endpoint?: string | null): Promise<Fields>;
   unregisterPush(): Promise<Fields>;

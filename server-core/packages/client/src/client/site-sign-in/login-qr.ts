@@ -1,7 +1,7 @@
-/** The code that a sign-in provider shows on its login page. */
+/** Reads the QR code that a website's login page shows. */
 
 export interface LoginQr {
-  /** The provider's domain, with a port where it has one. */
+  /** The domain of the sign-in provider, with its port if it has one. */
   provider: string;
   reqId: string;
   nonce: string;
@@ -9,7 +9,7 @@ export interface LoginQr {
 
 const LOGIN_QR = /^tarvesk-login:([a-z0-9.-]{1,253}(?::\d{1,5})?):([\w-]{8,64}):([\w-]{4,64})$/i;
 
-/** Null for a code that is none of a login page. */
+/** Gives null for any other code. */
 export function parseLoginQr(text: unknown): LoginQr | null {
   const [, provider, reqId, nonce] = (typeof text === 'string' && LOGIN_QR.exec(text.trim())) || [];
   return provider && reqId && nonce ? { provider: provider.toLowerCase(), reqId, nonce } : null;

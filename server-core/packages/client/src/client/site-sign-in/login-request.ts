@@ -1,4 +1,4 @@
-/** A website's question whether this is the user, as the homeserver hands it on. */
+/** Reads a website's question whether a login is this user's own. */
 import { type Fields, fieldsOf, listOf, numberOr, textOr, textsOf } from '@tarvesk/wire';
 
 export interface LoginRequest {
@@ -7,16 +7,16 @@ export interface LoginRequest {
   /** The site. Its name may be any text: show the domain larger. */
   client: { domain: string; name: string; logo: string | null; [field: string]: unknown };
   scopes: string[];
-  /** The user picks the number that the site shows him. */
+  /** Numbers to choose from. The user picks the one that the website shows. */
   options: number[];
   expiresAt: number;
-  /** It was taken by `oauthQr`, and has one number only. */
+  /** True for a login that `oauthQr` has taken. It has only one number. */
   qr: boolean;
 }
 
 export function readLogin({ provider, reqId, client, scopes, options, expiresAt, qr }: Fields): LoginRequest {
   const site = fieldsOf(client);
-  // Any homeserver may ask, and hosts put it into their own words to the user.
+  // Any homeserver can send such a question, and hosts show the domain to the user. So it may only look like a domain.
   const [domain = ''] = /^[\w.-]+$/.exec(textOr(site.domain, '')) ?? [];
   return {
     provider: textOr(provider, ''),

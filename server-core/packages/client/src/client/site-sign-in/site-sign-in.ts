@@ -14,15 +14,18 @@ export interface LoginAnswer {
 
 /** Failures are the homeserver's or the provider's own, as `RequestError`. */
 export interface SiteSignInMembers {
-  /** The logins that wait for an answer: what `oauth-login` events told, for an app that was closed meanwhile. */
+  /** Lists the logins that wait for the user's answer. An app that was closed has missed their `oauth-login` events. */
   oauthPending(): Promise<LoginRequest[]>;
-  /** A login takes one answer. A wrong number ends it as well. */
+  /** Answers a login. Only the first answer counts, and a wrong number ends the login as well. */
   oauthAnswer(provider: string, reqId: string, answer?: LoginAnswer): Promise<Fields>;
-  /** Takes the login of a scanned page for this user, who then answers it like any other. */
+  /** Takes the login of a scanned page for this user. He then answers it like any other. */
   oauthQr(provider: string, reqId: string, nonce: string): Promise<Fields>;
-  /** "list", "create", "delete" or "rotate"; any other `op` changes a website. */
+  /**
+   * Manages the websites that the user has registered. `op` is "list", "create", "delete" or "rotate"; any other one
+   * changes a website.
+   */
   oauthSites(op?: string, args?: Fields): Promise<Fields>;
-  /** "list" or "revoke": what the user has given to websites. */
+  /** Lists or revokes what the user has allowed to websites. `op` is "list" or "revoke". */
   oauthGrants(op?: string, args?: Fields): Promise<Fields>;
   adminOauthSites(): Promise<Fields[]>;
   adminOauthBlock(clientId: string, blocked: boolean): Promise<Fields>;
