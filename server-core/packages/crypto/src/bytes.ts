@@ -3,21 +3,23 @@ import { decodeHex, encodeHex } from '#hex';
 
 const encoder = new TextEncoder();
 
-/** The random source gives no more at one call. */
+/** The most bytes that the random source gives in one call. */
 const RANDOM_MAX = 65536;
 
 export const bytesToHex = (bytes: Uint8Array): string => encodeHex(bytes);
 
-/** Lenient, as peers read hex: an odd last digit is ignored, and a bad pair gives a wrong byte, not an error. */
+/**
+ * Reads hex as all programs of the network do: an odd last digit is ignored, and a bad pair gives a wrong byte, not an error.
+ */
 export const hexToBytes = (hex: string): Uint8Array => decodeHex(hex);
 
-/** For texts that only we have written: anything but whole pairs of hex digits is an error. */
+/** Reads hex that this program itself has written. Anything but whole pairs of digits is an error. */
 export function hexToBytesStrict(hex: string): Uint8Array {
   if (hex.length % 2 !== 0 || /[^0-9a-f]/i.test(hex)) throw new SyntaxError('not a hex text');
   return hexToBytes(hex);
 }
 
-/** 32 bytes as the network writes them: a public key or a hash, and every id made of one. */
+/** Whether the value is 32 bytes in hex. All public keys and hashes have this form, and the ids that are made of them. */
 export const isHex64 = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
@@ -42,16 +44,16 @@ export function randomBytes(length: number): Uint8Array {
 
 export const randomHex = (length: number): string => bytesToHex(randomBytes(length));
 
-/** Room for short texts, whatever letters they have. */
+/** Short texts are encoded into this array. 256 characters always fit, whatever letters they have. */
 const short = new Uint8Array(768);
 
-/** Short texts are written into an array that is there already: a new one costs several times as much. */
+/** The bytes of a text. To encode a short one into a new array would cost several times as much. */
 export function utf8(text: string): Uint8Array {
   if (text.length * 3 > short.length) return encoder.encode(text);
   return short.slice(0, encoder.encodeInto(text, short).written);
 }
 
-/** Compares in a time that depends on the lengths only. */
+/** Whether both are equal. The time that this takes depends on their lengths only, so it tells nothing about the content. */
 export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
   if (a.length !== b.length) return false;
   let difference = 0;

@@ -26,7 +26,7 @@ function ordered(value: unknown, depth: number, without?: string): unknown {
 /** Throws a `RangeError` for a value nested deeper than any honest document. */
 export const canonicalJson = (value: unknown): string => JSON.stringify(ordered(value, 0)) ?? 'null';
 
-/** The bytes of values that stand in thousands of documents. */
+/** The bytes of values that are members of thousands of documents, such as a long post in the requests to many servers. */
 const sharedBytes = new WeakMap<object, Uint8Array>();
 
 /**

@@ -19,11 +19,11 @@ const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
 export const ekNewKey = (): Pick<EpochKey, 'id' | 'key'> => ({ id: randomHex(8), key: randomHex(32) });
 
-/** The name of a derived key, which costs far less than the key. */
+/** The id of the key that is derived for a peer. It costs far less than the key itself. */
 export const ekIdFor = (id: string, to: string): string =>
   bytesToHex(sha256(utf8(`${id}|${to}`)).subarray(0, 16));
 
-/** What a peer receives: it gives away neither the epoch key nor another peer's derived key. */
+/** The key that one peer gets. Neither the epoch key nor another peer's key can be computed from it. */
 export const ekDeriveFor = ({ id, key, createdAt, activeAt }: EpochKey, to: string): EpochKey => ({
   id: ekIdFor(id, to),
   key: bytesToHex(hkdf(hexToBytes(key), utf8(`tarvesk/ek/to:${to}`), 'tarvesk/ek/peer-v2', 32)),

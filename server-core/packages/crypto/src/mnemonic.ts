@@ -6,7 +6,7 @@ const ONSETS = ['b', 'd', 'f', 'g', 'k', 'l', 'm', 'n', 'p', 'r', 's', 't', 'v',
 const VOWELS = ['a', 'e', 'i', 'o'];
 const CODAS = ['', 'n', 'r', 's'];
 
-/** The word of each byte value. */
+/** The words, each at the place of its byte value. */
 export const WORDS: readonly string[] = ONSETS.flatMap((onset) =>
   VOWELS.flatMap((vowel) => CODAS.map((coda) => onset + vowel + coda)),
 );

@@ -9,7 +9,7 @@ export const deriveKeyFromPassword = (password: string, userId: string): Uint8Ar
   scryptKey(utf8(String(password)), utf8(`tarvesk/keybackup:${userId}`), COST, 32);
 
 export interface PasswordKeys {
-  /** Shown to the homeserver in place of the password; it does not give `wrapKey`. */
+  /** The homeserver gets this key in place of the password. `wrapKey` can't be computed from it. */
   readonly authKey: string;
   /** Seals the backup of the account's keys. */
   readonly wrapKey: Uint8Array;

@@ -2,7 +2,7 @@
 import { bytesToHex, utf8 } from './bytes.ts';
 import { sha256 } from './primitives.ts';
 
-/** A device keeps so many pictures, of up to 700 KB each. Its homeserver remembers them, and sends none twice. */
+/** How many pictures of rooms a device keeps, of up to 700 KB each. Its homeserver remembers them, and sends none twice. */
 export const MAX_PICTURES = 20;
 
 /** Tags that were computed before: the same picture stands in the views of thousands of members. */

@@ -8,7 +8,7 @@ import type { SealedBlob } from './whole.ts';
 
 const WRONG_LENGTH = 'blob v2: усечён или лишние байты';
 
-/** Work in steps of one segment; it pauses between segments and returns the whole. */
+/** Sealing or opening in steps of one segment. The steps pause between segments, and return the whole in the end. */
 type Steps = Generator<void, Uint8Array, void>;
 
 function runAll(steps: Steps): Uint8Array {

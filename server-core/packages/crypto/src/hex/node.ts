@@ -7,7 +7,7 @@ export const encodeHex = (bytes: Uint8Array): string =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('hex');
 
 export function decodeHex(hex: string): Uint8Array {
-  // Of a wide character Buffer reads the low byte, which may be a digit.
+  // Buffer reads only the low byte of a wide character, and that byte may be a digit.
   if (hex.length <= SHORT || Buffer.byteLength(hex) !== hex.length) return portable.decodeHex(hex);
   const bytes = new Uint8Array(hex.length >> 1);
   // Buffer stops at the first bad pair.

@@ -21,10 +21,10 @@ export interface PgpKeyPair {
   readonly publicKey: string;
 }
 
-/** The library unpacks no more than this: a stranger may pack gigabytes into some hundred kilobytes. */
+/** The most bytes that a message may unpack to. A stranger may pack gigabytes into some hundred kilobytes. */
 const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
 
-/** Keys and signatures are never longer. The library works for seconds on each megabyte of a long one. */
+/** The longest armored key or signature. The OpenPGP library works for seconds on each megabyte of a longer one. */
 const MAX_ARMORED = 65_536;
 
 const ofUsualLength = (armored: string): string => {
@@ -50,7 +50,7 @@ async function readPeerKey(armoredKey: string) {
  */
 const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created.getTime()));
 
-/** The user id names the display name and, as its comment, the federated user id. */
+/** Makes the account's key pair. Its user id has the display name, and as a comment the federated user id. */
 export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKeyPair> {
   const { privateKey, publicKey } = await generateKey({
     type: 'ecc',
@@ -60,13 +60,15 @@ export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKe
   return { privateKey, publicKey };
 }
 
-/** Computed over the exact text: a key that was read and armored again would show another fingerprint. */
+/**
+ * The fingerprint of a public key. It is made of the exact text: a key that was read and written again would show another one.
+ */
 export const fingerprintOf = (armoredPublicKey: string): string =>
   bytesToHex(sha256(utf8(armoredPublicKey)).subarray(0, 16));
 
 /**
- * When an armored public key was made, in ms; never for a damaged one. The first packet begins with its tag, length and version,
- * and then has the time.
+ * When an armored public key was made, in ms. A damaged one counts as newer than all others. The first packet begins with its
+ * tag, length and version, and then has the time.
  */
 export function keyMadeAt(armored: string): number {
   const start = /\r?\n\r?\n([A-Za-z0-9+/]{16})/.exec(armored)?.[1];
@@ -95,14 +97,14 @@ export async function pgpSign(armoredPrivateKey: string, data: Uint8Array): Prom
   });
 }
 
-/** False for a signature that does not hold; rejects when the key or the signature cannot be read. */
+/** Whether the signature holds. Throws when the key or the signature can't be read. */
 export async function pgpVerify(
   armoredPublicKey: string,
   data: Uint8Array,
   armoredSignature: string,
 ): Promise<boolean> {
   const signature = await readSignature({ armoredSignature: ofUsualLength(armoredSignature) });
-  // The library would check any number of signatures.
+  // Only one signature is allowed: the library would check any number of them.
   if (signature.packets.length > 1) return false;
   const { signatures } = await verify({
     message: await createMessage({ binary: data }),

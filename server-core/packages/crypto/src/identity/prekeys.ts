@@ -25,7 +25,7 @@ export interface PreKeyState {
   oneTimePreKeys: OneTimePreKey[];
 }
 
-/** What the account's OpenPGP key says of the working keys. */
+/** The signatures by which the account's OpenPGP key vouches for the working keys. */
 export const signPreKeys = async (
   { pgp, identityKey }: DeviceIdentity,
   signedPreKey: DhPair,
@@ -55,8 +55,8 @@ export async function publishPreKeys(
 }
 
 /**
- * Shows that the working keys belong to the bundle's own OpenPGP key. An unsigned identity key passes:
- * whoever seals to it asks `hasSignedIdentity` first.
+ * Checks that the working keys belong to the bundle's own OpenPGP key. An unsigned identity key passes, so `hasSignedIdentity`
+ * has to be asked before anything is sealed to it.
  */
 export async function verifyPreKeyBundle(bundle: PublicBundle): Promise<true> {
   const { userId, pgpPublicKey, identityKeySignature } = bundle;
@@ -70,14 +70,14 @@ export async function verifyPreKeyBundle(bundle: PublicBundle): Promise<true> {
   return true;
 }
 
-/** Without this a homeserver could drop the signature, put in a key of its own and read what is sealed to it. */
+/** Whether the identity key is signed. A homeserver could put in an unsigned key of its own, and read what is sealed to it. */
 export async function hasSignedIdentity(bundle: PublicBundle): Promise<boolean> {
   const { pgpPublicKey, identityKey, identityKeySignature } = bundle;
   if (!identityKeySignature) return false;
   try {
     return await pgpVerify(pgpPublicKey, hexToBytes(identityKey), identityKeySignature);
   } catch {
-    // An unreadable key or signature signs nothing.
+    // With an unreadable key or signature nothing is signed.
     return false;
   }
 }

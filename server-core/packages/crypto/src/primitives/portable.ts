@@ -43,7 +43,7 @@ export const ed25519Sign: Primitives['ed25519Sign'] = (privateKey, message) =>
 
 export const ed25519Verify: Primitives['ed25519Verify'] = (publicKey, message, signature) => {
   try {
-    // Both sets of primitives must take the same signatures, and the other one is strict.
+    // Strict, as the primitives of Node: both must accept the same signatures.
     return ed25519.verify(signature, message, publicKey, { zip215: false });
   } catch {
     return false;

@@ -19,15 +19,15 @@ export interface Primitives {
   hmac(key: Uint8Array, data: Uint8Array): Uint8Array;
   hkdf(input: Uint8Array, salt: Uint8Array, info: Uint8Array | string, length: number): Uint8Array;
   scryptKey(password: Uint8Array, salt: Uint8Array, cost: ScryptCost, length: number): Uint8Array;
-  /** The same while a page goes on answering its user: it takes up to a second on a phone. */
+  /** Like `scryptKey`, while the page goes on answering its user. A phone takes up to a second for it. */
   scryptKeySoon(...input: Parameters<Primitives['scryptKey']>): Promise<Uint8Array>;
   /** ChaCha20-Poly1305: the ciphertext with its 16-byte tag appended. */
   aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, aad?: Uint8Array): Uint8Array;
   /** Throws when the tag does not match. */
   aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Uint8Array;
-  /** Room for an output that will be written in full: what it holds before is arbitrary. */
+  /** An array for an output that will be written in full. Until then it has arbitrary bytes. */
   rawSpace(length: number): Uint8Array;
-  /** The same two for many segments under one key. */
+  /** Like `aeadSeal` and `aeadOpen`, for many segments under one key. */
   aeadSealer(key: Uint8Array): SegmentCipher;
   aeadOpener(key: Uint8Array): SegmentCipher;
   x25519Pair(): KeyPair;

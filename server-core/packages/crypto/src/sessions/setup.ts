@@ -6,7 +6,7 @@ import { type PreKeyState, type PublicBundle, verifyPreKeyBundle } from '../iden
 import { hkdf, x25519Shared } from '../primitives.ts';
 import { RatchetSession } from './ratchet/session.ts';
 
-/** Travels with the initiator's messages until the peer has answered. */
+/** The beginning of a session. It goes with each message of the initiator until the peer has answered. */
 export interface Handshake {
   identityKey: string;
   ephemeralKey: string;

@@ -1,14 +1,16 @@
-/** The last verified devices of each user: what a failed question leaves in use. */
+/** Keeps the last verified devices of each user. They stay in use while the homeserver can't be asked. */
 import { sizeOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { Device } from './types.ts';
 
-/** Characters of saved device lists: enough for some three hundred users. The devices of others are asked for anew. */
+/**
+ * Characters for device lists in the saved state: enough for some three hundred users. The others' devices are asked for anew.
+ */
 const SAVED_DEVICES = 2 ** 21;
 
 export interface KnownDevices {
   devs: Device[];
-  /** When the homeserver was last asked, ms; 0: ask before the next use. */
+  /** When the homeserver was last asked, in ms. 0: it has to be asked before the next use. */
   at: number;
   /** Nobody has ever told whether the user has devices. */
   isUnknown?: true;

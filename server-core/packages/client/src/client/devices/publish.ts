@@ -8,12 +8,12 @@ import type { DeviceBundle } from '../types/keys.ts';
 import { isAhead } from './manifest.ts';
 import type { Devices, DevicesMembers } from './types.ts';
 
-/** Epoch keys, signed rekey requests, signed device list, shared group keys. */
+/** The abilities that this client announces: epoch keys, signed rekey requests, signed device list, shared group keys. */
 const CLIENT_CAPS = ['ek1', 'rk1', 'dm1', 'gk1'];
 export const PREKEYS = 20;
 
 export function publishing(c: Client) {
-  /** The keys that the host has saved for certain. */
+  /** The device keys that the host has certainly saved. */
   let stored: Client['deviceIdentity'] = null;
 
   /** The homeserver records the wallet key once; a later one needs the password. */
@@ -74,7 +74,7 @@ export function publishing(c: Client) {
 
       const info = c._deviceInfo;
       const reply = await announce(bundle, info && { info }).catch(() => null);
-      // What fails here is repaired by the next connect or self-check.
+      // If this fails, the next connect or self-check repairs it.
       if (c.devices.isManifestStale(reply)) await c.publishDeviceManifest().catch(() => null);
       return bundle;
     },

@@ -72,7 +72,7 @@ export async function genuineDevices(
   });
   const signed = checked.flat();
   const roots = signed.map(({ root }) => root);
-  // The contact keeps his root as long as one device has it.
+  // The contact's root stays as long as one device has it.
   const isKnown = userId === c.userId || roots.length === 0 || roots.includes(c.devices.rootOf(userId));
   if (!isKnown && !c.devices.meet(userId, mostCommon(roots))) return [];
   const oldFp = c.devices.rootOf(userId);

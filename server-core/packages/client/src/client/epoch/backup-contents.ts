@@ -6,13 +6,13 @@ import type { Client } from '../types/client.ts';
 import type { EkStore } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
 
-/** A backup that is still too long with so small a part of each list has other reasons to be. */
+/** The smallest part of each list that is tried. A backup that is still too long has another fault. */
 const LEAST = 0.001;
 
 const firstOf = <Item>(part: number, items: readonly Item[]): readonly Item[] =>
   items.slice(0, Math.ceil(part * items.length));
 
-/** This part of all keys that contacts have given, the newest ones. New devices find the others in the history. */
+/** The newest keys that contacts have given, as many as `part` of all. New devices find the others in the history. */
 function newestOfPeers(c: Client, part: number): EkStore['peers'] {
   const all = Object.entries(c.ek.peers);
   const times = all.flatMap(([, keys]) => Object.values(keys).map(({ createdAt }) => createdAt));
@@ -46,7 +46,10 @@ function partOf(c: Client, part: number) {
   };
 }
 
-/** As much as `room` characters hold, with the same part of each list: one that the homeserver refuses would be no backup. */
+/**
+ * The contents of a backup that has at most `room` characters. When it is too long, the same part of each list is left out:
+ * the homeserver refuses a longer one.
+ */
 export function contentsOf(c: Client, room: number): Fields {
   for (let part = 1; ; ) {
     const contents = partOf(c, part);

@@ -5,11 +5,11 @@ import type { Client } from '../types/client.ts';
 import { contentsOf, merge } from './backup-contents.ts';
 import type { EpochKeys } from './types.ts';
 
-/** Characters that tell a sealed backup from all others: its nonce. */
+/** So many characters at its beginning tell a sealed backup from all others: they are its nonce. */
 const BEGINNING = 24;
 
 export function backup(c: Client) {
-  /** Changes so far, and how many of them the stored backup has. */
+  /** How many changes there were so far, and how many of them the stored backup has. */
   let changes = 0;
   let stored = 0;
 
@@ -28,7 +28,7 @@ export function backup(c: Client) {
   return {
     backupBlob(room = Number.POSITIVE_INFINITY) {
       const key = mayWrite() && c.sync.key();
-      // Sealed, each character takes two.
+      // A sealed text has two characters for each character.
       return key ? sealJSON(key, contentsOf(c, room / 2)) : null;
     },
 

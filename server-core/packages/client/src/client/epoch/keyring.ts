@@ -10,12 +10,12 @@ import type { EkStore, PeerKey, PendingEnvelope } from '../types/state.ts';
 import { derivedAs } from './derived.ts';
 import type { EpochKeys } from './types.ts';
 
-/** Stands for the time when a device got a key: it has not got it yet. */
+/** Stands in place of a time for a device that has yet to get a key. */
 export const OWED = 0;
 const NEWEST = 3;
 const SAVED_MINE = 80;
 const PEER_MAX = 60;
-/** A peer decides how many time locks it sends, so held keys have a limit of their own. */
+/** The most keys of a peer that are kept for time-locked messages. The peer decides how many of those it sends. */
 const PEER_HELD_MAX = 1000;
 const HOLD_AFTER_MS = 30 * DAY_MS;
 
@@ -36,7 +36,7 @@ function readKey(value: Fields & { id: string; key: string }, now: number): Epoc
   return { ...key, ...(heldUntil && { heldUntil }), ...(root && { root }) };
 }
 
-/** Takes each key once: a peer may name one a thousand times, and own devices are told of every new key. */
+/** Reads a list of keys, each key once. A peer may name one a thousand times, and own devices are told of every new key. */
 function readKeys(keys: unknown, now: number): EpochKey[] {
   const given = listOf(keys).filter(ekKeyOk);
   return [...new Map(given.map((key) => [key.id, readKey(key, now)])).values()];

@@ -26,7 +26,7 @@ const WORKERS = 6;
 /** How long a page of the history waits for keys: messages under keys that never were must not hold it up. */
 const PATIENCE_MS = 3000;
 
-/** What a peer asked for since its last answer. */
+/** What a peer has asked for since it was last answered. */
 interface Asked {
   devices: Set<string | null>;
   ids: Set<string>;
@@ -39,7 +39,9 @@ export function keyRequests(c: Client) {
   const ownersAt = new Map<string, number>();
   const waiting = new Map<string, Asked>();
 
-  /** Early releases gave peers the key itself. Such a peer may get it so again, and nobody else ever does. */
+  /**
+   * Whether the peer has got this epoch key itself, as early releases gave it. Only such a peer may get it in this form again.
+   */
   function heldRaw(peer: string, { id, createdAt }: EpochKey): boolean {
     if (createdAt >= c.ek.v2At) return false;
     return Object.entries(c.ek.sharedTo).some(([device, ids]) => userAt(device) === peer && ids[id]);

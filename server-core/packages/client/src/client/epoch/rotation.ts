@@ -1,4 +1,4 @@
-/** Which own epoch key is used for sending, and when the next one is made. */
+/** Decides which own epoch key is used for sending, and when the next one is made. */
 import { DAY_MS } from '@tarvesk/basics';
 import { ekNewKey } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
@@ -16,7 +16,7 @@ const dueAt = ({ createdAt }: EpochKey, now: number): number => Math.max(now, cr
 export function rotation(c: Client) {
   function add(createdAt: number, activeAt: number): void {
     c.epoch.addMine([{ ...ekNewKey(), createdAt, activeAt }]);
-    // Saved, since texts go out under the key: after a crash nobody could give it to a contact who lacks it.
+    // The key is saved at once, since texts go out under it. After a crash nobody could give it to a contact who lacks it.
     void c.delivery.commits.saved();
   }
 

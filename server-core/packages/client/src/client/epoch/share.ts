@@ -55,7 +55,8 @@ export function sharing(c: Client) {
     if (!(await hasSignedIdentity(bundle)) || !c.devices.isRootOf(peer, bundle.pgpPublicKey)) return false;
     const content = boundTo({ owner: c.userId, keys }, { to: peer });
     const share = ekSeal(own.priv, own.pub, bundle.identityKey, content);
-    // Noted before the request. If that fails and the text goes through, the device is known to lack the key when it asks.
+    // The keys are noted as owed before the request. If that fails and the text goes through, the device is known to lack the
+    // key when it asks.
     const addr = addressOf(peer, deviceId);
     note(addr, keys, OWED);
     try {
@@ -68,7 +69,7 @@ export function sharing(c: Client) {
       });
     } catch {
       c.duties.doSoon('sharedKeys');
-      // Saved, since the text goes out next: after a crash nobody would know who lacks its key.
+      // This is saved at once, since the text goes out next. After a crash nobody would know which device lacks its key.
       await c.delivery.commits.saved();
       return false;
     }

@@ -1,4 +1,4 @@
-/** Epoch keys: store, rotation, shares, requests, waiting list and backup. */
+/** The members for epoch keys: to keep, change, hand out, ask for and back them up, and for messages that wait for one. */
 import type { Fields } from '@tarvesk/wire';
 import type { Device } from '../devices/types.ts';
 import type { DecodeOptions } from '../inbound/types.ts';
@@ -46,7 +46,7 @@ export interface EpochKeys {
   peerKey(owner: string, id: string, to?: string | null, storedAt?: number): string | null;
   /** Keeps the key of a held message (scheduled, or under a time lock) past the usual limits, until 30 days after `at`. */
   hold(owner: string, id: string, at: number, to?: string | null): void;
-  /** Gives devices what failed to reach them. Resolves with how many still lack it. */
+  /** Gives devices the keys that failed to reach them. Resolves with how many devices still lack one. */
   shareOwed(): Promise<number>;
   /** The sender device's identity key, or null after starting a fetch. */
   senderKey(from: string, fromDevice?: string | null): string | null;
@@ -65,14 +65,14 @@ export interface EpochKeys {
   /** The stored backup was opened, or there is none: only then may one be written. */
   isBackupKnown?: boolean;
   /**
-   * What fits into `room` characters. Null while the stored backup is not known: a writer of the settings then keeps the stored
-   * `ekBackup`.
+   * The sealed backup, of at most `room` characters. Null while the stored backup is not known: a writer of the settings then
+   * keeps the stored `ekBackup`.
    */
   backupBlob(room?: number): string | null;
   /** Takes in the keys of stored self-settings; call it with what was read before every write. Null when it had none. */
   mergeBackup(settings: Fields | null): Fields | null;
   backupSoon(): void;
-  /** Writes what has changed since. Resolves with what has changed meanwhile. */
+  /** Writes the backup if it lacks something. Resolves with the number of changes that came meanwhile. */
   storeBackup(): Promise<number>;
   backupNow(): Promise<void>;
   restoreBackup(): Promise<void>;

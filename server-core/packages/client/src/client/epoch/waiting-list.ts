@@ -1,4 +1,4 @@
-/** Envelopes whose key has not arrived yet, by sender: saved with the state, so the homeserver may forget them. */
+/** Keeps envelopes whose key has not come yet, by sender. They are saved with the state, so the homeserver may forget them. */
 import { OwnerTree } from '@tarvesk/basics';
 import { ownerOf } from '../net/other-homes.ts';
 import { OF_STRANGERS, PLACES, placesOf } from '../state/excess.ts';
@@ -10,7 +10,10 @@ import type { PendingEnvelope } from '../types/state.ts';
 export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): boolean =>
   Boolean(_ek || ek || kind === 'ek-share');
 
-/** An edit without a place in the feed. A row that was edited before this device read it has one, and is the message itself. */
+/**
+ * Whether the envelope is only an edit. One that has a place in the feed is the message itself, which was edited before this
+ * device read it.
+ */
 export const isEditOnly = ({ env, seq }: PendingEnvelope): boolean => Boolean(env.edit) && !seq;
 
 /** Names a waiting message: senders choose the ids, and an edit bears that of its message. */

@@ -10,14 +10,14 @@ import type { PendingEnvelope } from '../types/state.ts';
 import type { EpochKeys } from './types.ts';
 import { isEditOnly, lacksKey, WaitingList } from './waiting-list.ts';
 
-/** After this time the owner of a key no longer answers. */
+/** How long an envelope waits for its key. After that the key's owner no longer answers. */
 const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
 /** How long reading stops until a contact's keys come: one who never gives any must not hold up the others. */
 const PAUSE_MS = 20_000;
 
-/** By contact, when reading first stopped for his keys. */
+/** For each contact, when reading first stopped until the contact's keys come. */
 const newPauses = () => new Map<string, number>();
 
 export function waitingEnvelopes(c: Client) {
@@ -87,7 +87,7 @@ export function waitingEnvelopes(c: Client) {
     },
 
     retryParked(owner = null) {
-      // Without a host that takes events, an opened text would be shown to nobody.
+      // Before the host takes events, an opened text would be shown to nobody.
       if (!c.link.onEvent) return;
       const now = c.epoch.now();
       for (const entry of owner === null ? [...waiting] : waiting.of(owner)) {

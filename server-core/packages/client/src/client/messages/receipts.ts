@@ -34,7 +34,7 @@ function newQueue(): ReadQueue {
 }
 
 export function receipts(c: Client) {
-  /** Peer to the message ids that it was told are read. */
+  /** By peer, the ids of messages that the peer was told are read. */
   const reported = new Map<string, BoundedMap<string, true>>();
   const reads = new Map<string, ReadQueue>();
   /** Senders to whom a receipt is on its way. What they send meanwhile goes into the next one. */

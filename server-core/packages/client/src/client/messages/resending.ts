@@ -9,19 +9,19 @@ import { type TextParts, textInner } from './text-inner.ts';
 import type { SendResult } from './types.ts';
 
 interface ResendOptions {
-  /** When it was sent first, ms: it keeps its place in the chat. */
+  /** When the message was first sent, in ms. It keeps this place in the chat. */
   readonly sts?: number;
 }
 
 interface DirectOptions extends ResendOptions {
-  /** Sends it also to devices for which the homeserver has stored a copy: they could not read that. */
+  /** Sends the message also to devices for which the homeserver has stored a copy: they could not read that. */
   readonly redeliver?: boolean;
 }
 
 type RoomTextOptions = ResendOptions & Pick<TextParts, 'preview' | 'reply' | 'mentions'>;
 
 interface ResentToRoom {
-  /** Number of envelopes. */
+  /** How many envelopes were sent. */
   readonly sent: number;
   readonly msgId?: string;
 }

@@ -11,7 +11,7 @@ export const claimOf = (identityKey: string): string => CLAIM + identityKey;
 /** The address of a device, or of an account without devices. Sessions and handed-out keys are kept by it. */
 export const addressOf = (userId: string, deviceId?: string | null): string =>
   deviceId ? `${userId}|${deviceId}` : userId;
-/** The user in an address. */
+/** The user id in the address of a device. */
 export const userAt = (addr: string): string => addr.split('|')[0] ?? '';
 export const isClaim = (known: string | undefined): boolean => known?.startsWith(CLAIM) ?? false;
 

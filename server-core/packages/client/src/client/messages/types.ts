@@ -1,4 +1,4 @@
-/** Sending: sessions, fan-out, receipts, and whether a peer still exists. */
+/** The members that send messages and receipts, and tell whether a peer still exists. */
 
 import type { ErrorCode } from '@tarvesk/basics';
 import type { Fields, GoneCode } from '@tarvesk/wire';
@@ -60,7 +60,7 @@ export interface MessagesMembers {
   peerState(peerId: string, options?: { fresh?: boolean }): Promise<PeerState>;
   peerStates(ids: readonly string[], options?: { fresh?: boolean }): Promise<Record<string, PeerState>>;
   sendReceipt(to: string, msgIds: readonly string[], status: 'received' | 'read'): Promise<Fields | null>;
-  /** Tells the sender that the user has read them. */
+  /** Tells the sender that the user has read these messages. */
   markRead(peerId: string, msgIds: readonly string[], options?: { now?: boolean }): Promise<Fields | null>;
   /** Sends at once what `markRead` collects, for example before the app sleeps. */
   flushReads(): Promise<void>;

@@ -6,7 +6,7 @@ import { kdfChainKey, kdfRootKey } from './kdf.ts';
 import { loadState, type RatchetSessionState, saveState } from './state.ts';
 import type { RatchetPacket } from './wire.ts';
 
-/** So many messages may be missing before the next one. A forged message can cause no more work than that. */
+/** The most messages that may be missing before the next one. A forged message can cause no more work than that. */
 const MAX_SKIP = 1000;
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
@@ -25,7 +25,10 @@ function dropOldest(keys: Map<string, Uint8Array>, max: number): void {
 }
 
 export class RatchetSession {
-  /** Used keys that are kept, since an envelope is handed out again until it is acknowledged. */
+  /**
+   * How many used keys are kept. The homeserver may deliver a message again until it is confirmed, and it has to open once
+   * more.
+   */
   static readonly RECENT_MAX = 64;
   static readonly SKIPPED_MAX = 300;
 
@@ -40,7 +43,9 @@ export class RatchetSession {
   Nr = 0;
   /** Length of the sending chain before the current one. */
   PN = 0;
-  /** Message keys by message-key id, oldest first: those still owed, and those used last. */
+  /**
+   * Message keys by their ids, the oldest first: `skipped` for messages that have yet to come, `recent` for those opened last.
+   */
   skipped = new Map<string, Uint8Array>();
   recent = new Map<string, Uint8Array>();
 
@@ -54,7 +59,7 @@ export class RatchetSession {
     return session;
   }
 
-  /** Cannot encrypt before it has decrypted a first message. */
+  /** The side that gets the first message. It can't encrypt before it has opened that. */
   static responder(sk: Uint8Array, bobSignedPreKeyPair: DhPair): RatchetSession {
     const session = new RatchetSession();
     session.DHs = bobSignedPreKeyPair;
@@ -141,13 +146,13 @@ export class RatchetSession {
     this.CKs = sending.chainKey;
   }
 
-  /** Stores the keys owed before message `until`. A counter that is no number must fail the test of the limit. */
+  /** Stores the keys of the missing messages before number `until`. A value that isn't a number is refused. */
   _skipMessageKeys(until: number): void {
     if (!this.CKr || !this.DHr) return;
     if (typeof until !== 'number' || !(until <= this.Nr + MAX_SKIP))
       throw new Error('too many skipped messages');
     if (this.Nr >= until) return;
-    // A copy, so that a message that fails after this leaves the old map behind.
+    // The map is copied, so that after a failure the old one is still there.
     this.skipped = new Map(this.skipped);
     while (this.Nr < until) {
       const { messageKey, nextChainKey } = kdfChainKey(this.CKr);

@@ -1,4 +1,4 @@
-/** What a ratchet session remembers, and its saved form: it holds private keys in clear. */
+/** The saved form of a ratchet session. It holds private keys in clear. */
 import { bytesToHex, hexToBytesStrict } from '../../bytes.ts';
 import type { RatchetSession } from './session.ts';
 
