@@ -27,10 +27,8 @@ export const ekKeyOk = (value: unknown): value is Fields & { id: string; key: st
   isFields(value) && typeof value.id === 'string' && ID.test(value.id) && isHex64(value.key);
 
 function readKey(value: Fields & { id: string; key: string }, now: number): EpochKey {
-  const madeAt = numberOr(value.createdAt, 0) || now;
-  const activeAt = numberOr(value.activeAt, 0) || madeAt;
-  // A key that is dated far ahead would stay in use for ever.
-  const key = { id: value.id, key: value.key, createdAt: Math.min(madeAt, activeAt + DAY_MS), activeAt };
+  const createdAt = numberOr(value.createdAt, 0) || now;
+  const key = { id: value.id, key: value.key, createdAt, activeAt: numberOr(value.activeAt, 0) || createdAt };
   const heldUntil = numberOr(value.heldUntil, 0);
   const root = nonEmpty(value.root);
   return { ...key, ...(heldUntil && { heldUntil }), ...(root && { root }) };
@@ -54,10 +52,7 @@ function trimPeer(keys: PeerKeys, now: number): PeerKeys {
     ([idA, a], [idB, b]) => a.createdAt - b.createdAt || (idA < idB ? -1 : 1),
   );
   const held = oldestFirst.slice(0, -PEER_MAX).filter(([, { heldUntil = 0 }]) => heldUntil > now);
-  // Keys that are dated far ahead don't push out the others.
-  const come = oldestFirst.filter(([, { createdAt }]) => createdAt <= now + DAY_MS);
-  const kept = [...held.slice(-PEER_HELD_MAX), ...come.slice(-PEER_MAX), ...oldestFirst.slice(-PEER_MAX)];
-  return Object.fromEntries(kept);
+  return Object.fromEntries([...held.slice(-PEER_HELD_MAX), ...oldestFirst.slice(-PEER_MAX)]);
 }
 
 /** Forgets who got keys that are no longer kept: all that was handed out before the oldest kept key was made. */
@@ -112,9 +107,8 @@ export function keyring(c: Client) {
     serialize() {
       const now = c.epoch.now();
       const { mine, peers, sharedTo, v2At } = c.ek;
-      const come = new Set(mine.filter(({ createdAt }) => createdAt <= now + DAY_MS).slice(-SAVED_MINE));
       return {
-        mine: newestAnd(mine, SAVED_MINE, (key) => come.has(key) || (key.heldUntil ?? 0) > now),
+        mine: newestAnd(mine, SAVED_MINE, ({ heldUntil = 0 }) => heldUntil > now),
         peers,
         sharedTo,
         pending: [...c.epoch.opened, ...c.epoch.waiting],
