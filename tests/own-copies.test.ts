@@ -89,7 +89,7 @@ test('a daily copy has everything from all disks, or no date, and brings back wh
   }
   // A run that was killed has left an unfinished copy.
   mkdirSync(join(backup, 'unfinished', 'media'), { recursive: true });
-  // Disks for copies often keep no owners of files. So the command must not change owners.
+  // Many disks for copies keep no owners of files. The command must work there, too.
   const isRoot = process.getuid?.() === 0;
   if (isRoot) chownSync(join(media, INDEX_FILE), 1234, 1234);
   const under = isRoot ? ['setpriv', '--bounding-set=-chown'] : [];
