@@ -9,7 +9,7 @@ import type { ClientEvent } from '../types/events.ts';
 import type { Delivery } from './types.ts';
 import { forgetWaiting, isShowing, type Place, placeOf, shownId } from './waiting.ts';
 
-/** The homeserver keeps back what comes after a deletion, and copies on their way arrive within minutes: fewer than this. */
+/** More deletions than the last minutes can hold: by then, copies that were on their way have arrived. */
 const REMEMBERED = 10_000;
 
 export interface DeletedMessages {
@@ -32,7 +32,7 @@ const namesOf = ({ roomId, peer }: Place): string[] =>
   roomId ? [roomId] : ['', ...(peer ? [peer, homeOf(peer)] : [])];
 
 export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
-  /** In the order of their deletion. */
+  /** The deleted messages, in the order of their deletion. */
   const ids = new BoundedMap<string, number>({ max: REMEMBERED });
   let count = 0;
 

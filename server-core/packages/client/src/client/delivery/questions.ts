@@ -9,7 +9,7 @@ const ASKING: ReadonlySet<QueueKind> = new Set(['account', 'legacy', 'login']);
 
 const newAsked = () => new Map<string, unknown>();
 
-/** Gives what `ask` did, also for a repeat: confirmed is what the host has stored. What it could not comes with the next connection. */
+/** Calls `ask` once in a connection for each question, and gives its result to repeats as well: it tells when to confirm them. */
 export function askOnce(c: Client, kind: QueueKind, qid: unknown, ask: () => unknown): unknown {
   if (!ASKING.has(kind) || !qid) return ask();
   const asked = c.link.connection.own(newAsked);

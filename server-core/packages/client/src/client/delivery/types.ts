@@ -9,7 +9,7 @@ import type { Commits } from './storing/commit.ts';
 import type { ReadingPosition } from './storing/reading-position.ts';
 import type { UnhandledEvents } from './unhandled.ts';
 
-/** How a sealed item has come: by this it is opened later, and confirmed then. */
+/** How a sealed message has come. With this it can be opened later, and confirmed then. */
 export interface Arrival {
   readonly env: ReceivedEnvelope;
   readonly isEdit: boolean;
@@ -22,7 +22,7 @@ export interface Arrival {
 }
 
 export interface Undecrypted extends Arrival {
-  /** It came while the device was away. */
+  /** The message came while the device was away. */
   readonly isMissed: boolean;
   /** The tick of the retry timer at which it came. */
   readonly since: number;
@@ -63,7 +63,7 @@ export interface Delivery {
   readonly deleted: DeletedMessages;
   readonly commits: Commits;
   readonly unhandled: UnhandledEvents;
-  /** Unset before the first connection. */
+  /** Whether the backlog of this connection has come; unset before the first one. */
   isCaughtUp?: boolean;
   undecrypted: Map<string, Undecrypted>;
 

@@ -26,7 +26,7 @@ const isNamed = (id: unknown, events: readonly ClientEvent[]): boolean =>
   Boolean(id) && events.some((event) => shownId(event) === id);
 
 export function unhandledEvents(c: Client): Pick<Delivery, 'unhandled'> {
-  /** The host works on these. */
+  /** Events on which the host still works. */
   const inHand = new Set<ClientEvent>();
 
   function drop(copy: ClientEvent): void {

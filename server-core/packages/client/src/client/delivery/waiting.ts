@@ -54,7 +54,7 @@ function addressOf(c: Client, { roomId, from, to, sp, selfsync }: Fields): Place
   return placeIn(roomId, isOwn ? (sp ?? (selfsync ? null : to)) : from);
 }
 
-/** Drops what waits and is meant; with `msgIds` only the messages with these ids. */
+/** Drops the waiting messages for which `isMeant` is true; with `msgIds`, only those with these ids. */
 export function forgetWaiting(
   c: Client,
   isMeant: (item: Waiting) => boolean,

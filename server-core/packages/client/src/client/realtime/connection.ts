@@ -5,7 +5,7 @@ import { after, repeat, type Timer } from '../../util/timers.ts';
 export interface Connection {
   /** When the connection began, by the clock that only runs forward. */
   readonly begunAt: number;
-  /** When something came last, and when the last ping went out, by that clock. */
+  /** When something came last, and when the last ping went out, by the clock that only runs forward. */
   heardAt: number;
   pingedAt: number;
   answersPings: boolean;
