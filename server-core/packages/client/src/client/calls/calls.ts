@@ -73,7 +73,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           const ticket = await held.step(c.relayTicket(callId));
           const udp = options.udp ? await held.step(c.calls.fastestUdp(c.calls.udpSettings())) : null;
           const call = await held.join(newLeg(options, { callId, mediaKey, relays, ticket }, udp));
-          // The callee tries them in this order, and must come to where the caller is.
+          // The callee tries the relays in this order, and has to come to the one where the caller is.
           const reached = [...new Set([call.relayUsed ?? '', ...relays])].filter(Boolean);
           const offer = {
             callId,
@@ -134,7 +134,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
       book.hold(held);
       const offer = writeOffer({ callId, mediaKey, relays, relayTicket: ticket, media, udp }, c.nowMs());
       const { delivered, queued } = await c.messages.sendObject(peer, offer);
-      // The peer's next call has to ring, and not to pass for a crossed one.
+      // An offer that reached nobody is forgotten, or the peer's next call would pass for one that crosses it.
       if (!delivered && !queued) book.release(held);
       return { ticket, udp, delivered, queued };
     },

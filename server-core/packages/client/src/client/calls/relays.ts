@@ -80,7 +80,7 @@ export function callRelays(c: Client) {
           if (!fastest) return settings;
           return { ...settings, ...atNode(fastest.host, fastest.rzPort, fastest.relayPort) };
         } catch {
-          // The homeserver's order is good enough.
+          // Without measurements the homeserver's first node is used.
           return settings;
         }
       },

@@ -1,6 +1,6 @@
-/** When a leg that hears nothing any more should replace its connections. */
+/** Decides when a leg that hears nothing replaces its connections. */
 
-/** After a change of network the old connections are dead and never close. */
+/** After a change of network the old connections are dead, and never close. */
 const FIRST_PAUSE_MS = 4000;
 /** Later connections are replaced less often: the phone may still be ringing, or the peer's client send nothing when muted. */
 const PAUSE_MS = 8000;
