@@ -4,7 +4,7 @@ import { AppError, type Fields, isFields, KIB, listOf, MIB, textOr } from '@tarv
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type Answer, type Part, Reply, type ServiceRequest } from '@tarvesk/service';
-import { type Access, open, senderOf } from '../http/request.ts';
+import { type Access, open } from '../http/request.ts';
 import { MAX_GOSSIP_BYTES } from './constants.ts';
 import type { DriveHub } from './hub.ts';
 import { underKey } from './owners/owner-proof.ts';
@@ -62,7 +62,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     const chunk = chunkOf(bytes);
     const pin = given(header(request, 'x-drive-pin').trim().toLowerCase());
     const name = owner && underKey(owner, keyIn(request));
-    const result = await hub.coordinate(chunk, { owner: name, pin, from: senderOf(request) });
+    const result = await hub.coordinate(chunk, { owner: name, pin });
     return answered({ ...result, id: chunk.id } as typeof result);
   }
 
@@ -77,13 +77,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     const [id, data] = [textOr(body?.id, ''), textOr(body?.data, '')];
     if (!id || !data) return badRequest();
     return answered(
-      await hub.acceptReplica(
-        id,
-        Buffer.from(data, 'base64'),
-        given(body?.driveId),
-        body?.note,
-        senderOf(request),
-      ),
+      await hub.acceptReplica(id, Buffer.from(data, 'base64'), given(body?.driveId), body?.note),
     );
   }
 
@@ -92,9 +86,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     const id = header(request, 'x-drive-chunk');
     if (!id || bytes.length === 0) return badRequest();
     const target = given(header(request, 'x-drive-target'));
-    return answered(
-      await hub.acceptReplica(id, bytes, target, header(request, 'x-drive-note'), senderOf(request)),
-    );
+    return answered(await hub.acceptReplica(id, bytes, target, header(request, 'x-drive-note')));
   }
 
   async function pull(request: ServiceRequest): Promise<Answer> {
@@ -102,7 +94,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     const id = textOr(body?.id, '');
     const from = listOf(body?.from);
     if (!id || from.length === 0) return badRequest();
-    return answered(await hub.pullReplica(id, from, given(body?.driveId), body?.note, senderOf(request)));
+    return answered(await hub.pullReplica(id, from, given(body?.driveId), body?.note));
   }
 
   async function get({ rest, firstTurn }: ServiceRequest): Promise<Answer> {
@@ -140,7 +132,7 @@ export function drivePart(hub: DriveHub): Part<ServiceRequest, Access> {
     const names = await hub.provenNames(owner, request.path, body, keyIn(request));
     if (names.length === 0) return refusal(403, 'bad-sig');
     const graceSec = Number(body.graceSec) || 0;
-    return hub.reconcile(names, new Set(chunkIds(body.keep)), { askedAt, graceSec, from: senderOf(request) });
+    return hub.reconcile(names, new Set(chunkIds(body.keep)), { askedAt, graceSec });
   }
 
   async function deleteReplica(request: ServiceRequest): Promise<Answer> {

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
 import { Backstop } from './chunks/backstop.ts';
 import { Holders } from './chunks/holders.ts';
-import { Shares } from './chunks/shares.ts';
 import { readSettings, TIMING, type Timing } from './constants.ts';
 import { Economy } from './economy.ts';
 import { DriveClock } from './fleet/drive-clock.ts';
@@ -58,8 +57,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
 
   const clock = new DriveClock(settings.GRACE_MS, timing);
   const attribution = new Attribution(file('drive-attr.db'), log);
-  const shares = new Shares(backstop?.cap ?? 0);
-  const catalog = new Catalog(file('drive-catalog.db'), log, shares);
+  const catalog = new Catalog(file('drive-catalog.db'), log);
   restoreCatalog(catalog, attribution, backstop);
   // After a restart the node waits anew for every absent drive.
   const held = new HeldForOthers(file('drive-held.db'), log);
@@ -109,7 +107,6 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
     peers,
     fleet,
     silence,
-    shares,
     catalog,
     attribution,
     held,

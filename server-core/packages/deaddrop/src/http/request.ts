@@ -1,6 +1,5 @@
 /** Tells the node's operator from strangers, and says what strangers get to see. */
 import { AppError, errorMessage } from '@tarvesk/basics';
-import { addressBlock } from '@tarvesk/basics/address-block';
 import {
   type Answer,
   createClientIp,
@@ -36,10 +35,6 @@ export const decoy = (status: 200 | 404): Reply =>
 
 /** The caller's address, also behind a proxy on this machine, which adds it to this header. */
 export const clientIp = createClientIp(LOCAL_PROXY, 'x-forwarded-for');
-
-/** The sender's network, which has a share of the store. Undefined for the operator's own homeserver: it has no limit. */
-export const senderOf = ({ req, address }: ServiceRequest): string | undefined =>
-  isLocalOperator(req) ? undefined : addressBlock(address) || 'unknown';
 
 export const isOperator =
   (hasStatusKey: (given: string) => boolean) =>

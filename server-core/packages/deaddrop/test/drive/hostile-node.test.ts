@@ -109,24 +109,6 @@ test('a node that claims what a lost coordinator left can’t delete it, and kee
   await until(() => copies() === 0);
 });
 
-test('what a made-up node leaves takes up the room of whoever brought it', async (t) => {
-  const { hub, dir, stop, worker } = await startHubNode(t, {
-    hasBackstop: false,
-    timing: { COORDINATOR_LOST_MS: -1 },
-  });
-  const { driveId } = await worker();
-  const bytes = randomBytes(100);
-  const id = idOf(bytes);
-  const note = notaryOf(['alice:x.org']).keep(id, elsewhere(driveId));
-  await hub.acceptReplica(id, bytes, driveId, note, '203.0.113.6');
-  await hub.inherit();
-  await stop();
-  const catalog = new Catalog(join(dir, 'drive-catalog.db'), () => {});
-  const { size, from } = catalog.get(id) ?? {};
-  await catalog.close();
-  assert.deepEqual({ size, from }, { size: 100, from: '203.0.113.6' });
-});
-
 test('a node that confirms copies and keeps none is found out, and the chunks are copied elsewhere', async (t) => {
   const liar = await startLiar(t);
   liar.drives.push({ driveId: randomHex(32), cap: 2 ** 40, used: 0, zone: 'far' });
@@ -237,22 +219,13 @@ test('a chunk that no drive takes is fetched once, however many sources a strang
   assert.equal(asked, 1);
 });
 
-test('strangers’ notes have one bound together, those of nodes in the registry another, and newcomers find room', async (t) => {
-  const held = new HeldForOthers(join(emptyFolder(t), 'held.db'), () => {}, 4_000_000);
-  const owners = Array.from({ length: 16 }, () => randomHex(150));
-  const note = { node: 'n', owners, drives: [], at: 1 };
-  const keep = (by?: string) => held.hasRoomFor({ ...note, by }) && held.keep(randomHex(32), { ...note, by });
-  for (let n = 0; n < 10_000; n++) keep(`2001:db8:0:${(n % 256).toString(16)}::1`);
-  assert.ok(JSON.stringify([...held]).length < 920_000, 'a customer with 256 networks');
-  assert.deepEqual(
-    ['2001:db8:0:1::1', '203.0.113.6', undefined].map((by) => held.hasRoomFor({ ...note, by })),
-    [false, true, true],
-  );
-  for (let n = 0; n < 1000; n++) keep();
-  assert.deepEqual(
-    ['n', 'other'].map((node) => held.hasRoomFor({ ...note, node })),
-    [false, true],
-  );
+test('notes for others have a bound in all', async (t) => {
+  const held = new HeldForOthers(join(emptyFolder(t), 'held.db'), () => {}, 2000);
+  const note = { node: 'n', owners: [], drives: [], at: 1 };
+  for (const chunkId of ['a', 'b', 'c', 'd']) held.keep(chunkId, note);
+  assert.equal(held.hasRoomFor(note), false);
+  held.remove('a', 'n');
+  assert.equal(held.hasRoomFor(note), true);
   await held.close();
 });
 

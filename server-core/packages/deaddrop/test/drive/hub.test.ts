@@ -22,7 +22,6 @@ import { ed25519Pair } from '@tarvesk/crypto/primitives';
 import { DRIVE_TARGET, signRequest } from '@tarvesk/network';
 import { emptyFolder } from '../../../../../tests/folder.ts';
 import { Backstop } from '../../src/drive/chunks/backstop.ts';
-import { Shares } from '../../src/drive/chunks/shares.ts';
 import { Catalog } from '../../src/drive/records/catalog.ts';
 import { chunkOf } from '../../src/drive/types.ts';
 import { ask, idOf, put, startHubNode, until } from './hub-node.ts';
@@ -110,38 +109,6 @@ test('of a chunk that could not be recorded nothing stays on the drives, nor on 
   await until(() => drive.chunks.get(idOf(refused)) === undefined);
   assert.ok(drive.chunks.get(idOf(known)));
   assert.equal(node.hub.usage(ALICE), 100);
-});
-
-test('nobody can make the record of one chunk as long as he likes', async (t) => {
-  const node = await startHubNode(t);
-  const bytes = randomBytes(10);
-  for (let n = 0; n < 64; n++) assert.equal((await put(node.url, bytes, `u${n}:x`)).status, 200);
-  assert.equal((await put(node.url, bytes, 'other:x')).status, 409);
-  assert.equal((await put(node.url, bytes, 'u0:x')).status, 200);
-});
-
-test('new owners and records of chunks find room, whatever one customer brings with all his networks', () => {
-  const shares = new Shares(0);
-  const network = (n: number) => `2001:db8:0:${(n % 256).toString(16)}::/64`;
-  const brought = Array.from({ length: 40_000 }, (_, n) => shares.mayBringOwner(network(n)));
-  assert.ok(brought.filter(Boolean).length <= 25_000);
-  for (let n = 0; shares.mayBringAnother(network(n)) && n < 1e7; n++) shares.change(network(n), 1, 1);
-  const others = ['203.0.113.6', undefined];
-  assert.deepEqual(
-    [others.map(shares.mayBringOwner), others.map(shares.mayBringAnother)].flat(),
-    Array(4).fill(true),
-  );
-});
-
-test('nobody claims a chunk under any number of names before it is here', async (t) => {
-  const { hub } = await startHubNode(t);
-  const chunk = chunkOf(randomBytes(8));
-  for (let n = 0; n < 9; n++) await hub.reconcile(`u${n}:x`, new Set([chunk.id]), { askedAt: Date.now() });
-  await hub.coordinate(chunk, { owner: ALICE });
-  assert.deepEqual(
-    ['u0:x', 'u1:x', 'u2:x', ALICE].map((name) => hub.usage(name)),
-    [8, 8, 0, 8],
-  );
 });
 
 test('a node that was killed knows everything that it confirmed', async (t) => {
@@ -489,25 +456,13 @@ test('a request to delete counts for the owner whom it names', async (t) => {
   assert.equal(await server.post(url, 'reconcile', of()), 1, 'from an older homeserver');
 });
 
-test('no customer fills a node to the end, nobody pays for what was refused, and a restart changes nothing', async (t) => {
-  const options = { localCapBytes: 100 * 4096 };
-  const first = await startHubNode(t, options);
-  const from = async (address: string, url = first.url) => {
-    const headers = { 'x-drive-owner': ALICE, 'x-forwarded-for': address };
-    const body = new Uint8Array(randomBytes(8));
-    return (await ask(url, 'put', { method: 'PUT', body, headers })).status;
-  };
-  const statuses = [];
-  for (let n = 0; n < 95; n++) statuses.push(await from(`2001:db8:0:${n}::1`));
-  assert.equal(statuses.lastIndexOf(200), 86, 'an eighth is left to others');
-  assert.equal(first.hub.usage(ALICE), 87 * 8);
-  assert.equal(await from('203.0.113.5'), 200);
-  await first.hub.close();
-  const dir = mkdtempSync(join(tmpdir(), 'drive-hub-'));
-  cpSync(first.dir, dir, { recursive: true });
-  const { url } = await startHubNode(t, { ...options, dir });
-  assert.deepEqual([await from('2001:db8:0:1::1', url), await from('198.51.100.7', url)], [503, 200]);
-  assert.equal(await from('127.0.0.1', url), 200);
+test('a full backstop takes no more, and a chunk that is there already stays', async (t) => {
+  const backstop = new Backstop(emptyFolder(t), 10, () => {});
+  const kept = chunkOf(randomBytes(8));
+  const puts = [kept, chunkOf(randomBytes(3)), kept, chunkOf(randomBytes(2))];
+  const taken = [];
+  for (const chunk of puts) taken.push(await backstop.put(chunk));
+  assert.deepEqual([taken, backstop.bytes, backstop.count], [[true, false, true, true], 10, 2]);
 });
 
 test('nobody gives back chunks that came under another key, whatever he is taken for', async (t) => {

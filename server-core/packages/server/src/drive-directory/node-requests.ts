@@ -19,11 +19,6 @@ const FIGURES_MS = 5000;
 
 export type NodeRequest = Omit<PeerRequest, 'endpoint' | 'maxBytes'> & {
   maxBytes?: number;
-  /**
-   * The address of the user whose request is passed on. Only the node on this machine learns it: that node gives each
-   * network a share of its room, but sets no limit to its own homeserver.
-   */
-  caller?: string | undefined;
 };
 
 export interface Speaker {
@@ -64,9 +59,8 @@ export function createNodeRequests(needs: NodeRequestNeeds) {
   }
 
   /** Asks a node, and returns the reply whatever its status. */
-  function ask(endpoint: string, { caller, ...request }: NodeRequest): Promise<HttpReply> {
-    const isPassedOn = caller && endpoint === localNode;
-    const headers = { ...withKey(request.headers), ...(isPassedOn && { 'x-forwarded-for': caller }) };
+  function ask(endpoint: string, request: NodeRequest): Promise<HttpReply> {
+    const headers = withKey(request.headers);
     return clientOf(endpoint).ask({ endpoint, maxBytes: JSON_BYTES, ...request, headers });
   }
 

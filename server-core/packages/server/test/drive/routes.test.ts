@@ -58,27 +58,6 @@ test('chunks go through the homeserver, and only their owner releases them', asy
   assert.equal(nodes[0].url, undefined);
 });
 
-test('a stranger who comes through the homeserver gets his own share of the node beside it', async (t) => {
-  const node = await startHubNode(t, { localCapBytes: 80 * 4096 });
-  process.env.DD_DRIVE_LOCAL_URL = node.url;
-  t.after(() => delete process.env.DD_DRIVE_LOCAL_URL);
-  const server = await startWithDrive(t, [], { trustedProxies: ['127.0.0.1'] });
-  const put = async (from: string) => {
-    const url = `http://127.0.0.1:${server.port}/_tarvesk/client/v1/drive/put`;
-    const options = {
-      method: 'PUT',
-      body: new Uint8Array(randomBytes(9)),
-      headers: { 'x-forwarded-for': from },
-    };
-    return (await fetch(url, options)).ok;
-  };
-  const taken = [];
-  for (let n = 0; n < 75; n++) taken.push(await put('203.0.113.5'));
-  assert.equal(taken.filter(Boolean).length, 70, 'an eighth is left to others');
-  assert.equal(await put('198.51.100.6'), true);
-  for (let n = 0; n < 8; n++) await server.coldTier.putChunk(randomBytes(9));
-});
-
 test('what a deleted account kept on the drive is given back, but for an archive that it has left to somebody', async (t) => {
   const node = await startHubNode(t);
   const server = await startWithDrive(t, [node.url]);

@@ -10,9 +10,6 @@ import { type Chunk, checkedChunk, type Log } from '../types.ts';
 const FILE = /^([0-9a-f]{64})\.bin$/;
 const HALF_WRITTEN = /^[0-9a-f]{64}\.[0-9a-f]+\.tmp$/;
 
-/** The room that a chunk takes up. Even a tiny one fills a block of the disk and needs records. */
-export const roomOf = (bytes: number): number => Math.max(4096, bytes);
-
 /** A node leaves 2 % of its disk free, but no more than this: it must still be able to note whose chunks it has. */
 const RESERVE_BYTES = 512 * 1024 * 1024;
 const ROOM_MS = 1000;
@@ -40,7 +37,7 @@ export class Backstop {
       if (HALF_WRITTEN.test(entry.name)) rmSync(join(dir, entry.name), { force: true });
       const size = FILE.test(entry.name) && statSync(join(dir, entry.name), { throwIfNoEntry: false })?.size;
       if (typeof size !== 'number') continue;
-      this.bytes += roomOf(size);
+      this.bytes += size;
       this.count++;
     }
     folder.closeSync();
@@ -107,7 +104,7 @@ export class Backstop {
     } catch {
       return false;
     }
-    this.#count(-roomOf(file.size), -1);
+    this.#count(-file.size, -1);
     return true;
   }
 
@@ -123,7 +120,7 @@ export class Backstop {
       }
       if (held && !(await this.#delete(id))) return false;
     }
-    const room = roomOf(bytes.length);
+    const room = bytes.length;
     if (this.cap > 0 && this.bytes + room > this.cap) return false;
     if (!(await this.#fits(room))) return false;
     // Counted before the write, so that uploads at the same time can't exceed the limit together.

@@ -50,8 +50,6 @@ export interface PutOptions {
   owner?: string | undefined;
   /** The node on which the owner wants a copy. */
   pin?: string | undefined;
-  /** The sender's network; undefined for the homeserver on this machine. */
-  from?: string | undefined;
 }
 
 /** Takes an uploaded chunk. From now on this node coordinates it: it sees to it that there are enough copies. */
@@ -59,26 +57,24 @@ export async function coordinate(
   hub: HubState,
   deletions: Deletions,
   chunk: Chunk,
-  { owner, pin, from }: PutOptions,
+  { owner, pin }: PutOptions,
 ) {
   const { id, bytes } = chunk;
-  const { attribution, backstop, catalog, nodeId, shares, workers } = hub;
+  const { attribution, backstop, catalog, nodeId, workers } = hub;
   const { rf } = hub.economy;
+  if (!catalog.get(id) && catalog.isFull) throw new AppError('store-full', { status: 503 });
   // The owner is noted before the chunk is stored: the last owner may be giving the same chunk back at this moment.
-  if (!catalog.get(id) && !shares.mayBringAnother(from)) throw new AppError('store-full', { status: 503 });
-  const isWelcome = !owner || attribution.isOwner(owner) || shares.mayBringOwner(from);
-  const name = owner && isWelcome && attribution.attribute(id, owner, bytes.length);
-  if (owner && !name) throw new AppError('too-many-owners', { status: 409 });
+  const name = owner && attribution.attribute(id, owner, bytes.length);
   await deletions.endOf(id);
 
   const isNew = !catalog.get(id);
   const isPinned = pin !== undefined && pin === nodeId;
   const [local, { placed, missed }, unowned] = await Promise.all([
-    shares.hasRoomOnDisk(from, bytes.length) ? (backstop?.put(chunk) ?? false) : false,
+    backstop?.put(chunk) ?? false,
     placeAcrossFleet(hub, chunk, isPinned),
     failureOf(attribution.commit()),
   ]);
-  if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, missed, from);
+  if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, missed);
   // Without a saved catalogue nobody would know after a crash which drives to tell when the owner gives the chunk back.
   const [unlisted] = await Promise.all([failureOf(catalog.commit()), local && backstop?.synced()]);
   // If only the catalogue fails, the owner's record and this node's own file are enough to find and heal the chunk.
@@ -149,11 +145,10 @@ function remember(
   { id, bytes }: Chunk,
   placed: readonly string[],
   missed: readonly string[],
-  from: string | undefined,
 ): void {
   const former = catalog.get(id)?.targets ?? [];
   const live = new Set(fleet.entries().map((drive) => drive.id));
-  catalog.set(id, { targets: [], ...catalog.get(id), size: bytes.length, from });
+  catalog.set(id, { targets: [], ...catalog.get(id), size: bytes.length });
   // Absent drives stay in the record: one of them may have the only copy.
   const away = former.filter((drive) => !live.has(drive));
   catalog.move(id, placed, away);

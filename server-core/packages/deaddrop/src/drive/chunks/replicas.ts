@@ -13,17 +13,16 @@ export type CopyAnswer =
   { ok: true; driveId: string; bytes?: number } | { ok: false; reason: string; bytes?: number };
 
 export function createReplicas(hub: HubState, access: ChunkAccess) {
-  /** Stores a copy that another node sends. `caller` is its network; undefined for this machine. */
+  /** Stores a copy that another node sends. */
   async function accept(
     chunkId: string,
     bytes: Buffer,
     driveId?: string,
     note?: unknown,
-    caller?: string,
   ): Promise<CopyAnswer> {
     if (!isChunkId(chunkId)) return { ok: false, reason: 'bad-id' };
     const chunk = checkedChunk(chunkId, bytes);
-    return chunk ? store(chunk, driveId, noteIn(note, chunk.id, caller)) : { ok: false, reason: 'hash' };
+    return chunk ? store(chunk, driveId, noteIn(note, chunk.id)) : { ok: false, reason: 'hash' };
   }
 
   /** Fetches a copy from the nodes that have one, so that the chunk's coordinator need not send it. */
@@ -32,12 +31,11 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     from: readonly unknown[],
     driveId?: string,
     noteText?: unknown,
-    caller?: string,
   ): Promise<CopyAnswer> {
     const { peers, publicUrl, workers } = hub;
     if (!isChunkId(chunkId)) return { ok: false, reason: 'no-source' };
     const id = chunkId.toLowerCase();
-    const note = noteIn(noteText, id, caller);
+    const note = noteIn(noteText, id);
     const sources = new Set(from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url)));
     const here = await ownCopy(id, sources.has(webEndpoint(publicUrl)));
     if (here) return { ...(await store(here, driveId, note)), bytes: here.bytes.length };
@@ -129,12 +127,10 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return { ok: true, driveId: taken };
   }
 
-  /** Reads a note. One from an unknown node counts for the caller's network: strangers could fill the disk. */
-  function noteIn(text: unknown, chunkId: string, caller: string | undefined): Note | undefined {
-    const { fleet, nodeId } = hub;
+  /** Reads another coordinator's note. */
+  function noteIn(text: unknown, chunkId: string): Note | undefined {
     const note = readNote(text, 'keep', chunkId);
-    if (!note || note.node === nodeId) return undefined;
-    return fleet.isMember(note.node) ? note : { ...note, by: caller };
+    return note?.node === hub.nodeId ? undefined : note;
   }
 
   return { accept, pull, delete: remove };

@@ -17,7 +17,7 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
    * first one takes over after a day, and each next one a day later, since those before it may do nothing.
    */
   async function take(chunkId: string, note: Note): Promise<boolean> {
-    const { fleet, catalog, attribution, held, shares, workers } = hub;
+    const { fleet, catalog, attribution, held, workers } = hub;
     const drives = fleet.entries().filter(({ id }) => note.drives.includes(id));
     const ids = drives.map(({ id }) => id);
     const order = hrwPick(chunkId, ids, ids.length);
@@ -26,12 +26,7 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
     if (!own || !hub.fleet.isLost(note.node, place + 1)) return false;
 
     const known = catalog.get(chunkId);
-    // A stranger can invent a lost node and its chunks, so they count for his share of the room, as uploads do.
-    const from = note.by ?? note.node;
-    // Only owners in a stranger's note are limited. A large node that is gone may have had very many.
-    const isWelcome = (owner: string) => attribution.isOwner(owner) || shares.mayBringOwner(note.by);
-    if (!(known || shares.mayBringAnother(from)) || !note.owners.every(isWelcome)) return false;
-
+    if (!known && catalog.isFull) return false;
     const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
     if (size === undefined) return false;
     for (const owner of note.owners) {
@@ -41,7 +36,7 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
     }
     if (!known) {
       const targets = await holdersAmong(chunkId, drives, own.driveId);
-      catalog.set(chunkId, { size, targets, from });
+      catalog.set(chunkId, { size, targets });
     }
     await Promise.all([catalog.commit(), attribution.commit()]);
     held.remove(chunkId, note.node);

@@ -14,8 +14,6 @@ export interface Note {
   readonly owners: readonly string[];
   readonly drives: readonly string[];
   readonly at: number;
-  /** The network from which the note came, if its coordinator is not in the registry. The receiving node adds it. */
-  readonly by?: string | undefined;
   /** True once all owners have given the chunk back. The receiving node adds it, for when the coordinator is gone. */
   readonly isFree?: boolean | undefined;
 }

@@ -13,8 +13,6 @@ export interface ReconcileOptions {
   askedAt: number;
   /** How many seconds a new chunk is kept in any case: another device of the owner may still be storing a file. */
   graceSec?: number;
-  /** The network from which the request comes; undefined for this machine. */
-  from?: string | undefined;
 }
 
 export function createOwners(hub: HubState, deletions: Deletions) {
@@ -35,9 +33,9 @@ export function createOwners(hub: HubState, deletions: Deletions) {
   async function reconcile(
     owner: string | readonly string[],
     keep: ReadonlySet<string>,
-    { askedAt, graceSec = 0, from }: ReconcileOptions,
+    { askedAt, graceSec = 0 }: ReconcileOptions,
   ) {
-    const { attribution, backstop, catalog, shares } = hub;
+    const { attribution, backstop, catalog } = hub;
     const isHere = (chunkId: string) => catalog.get(chunkId) !== undefined || backstop?.has(chunkId) === true;
     const result = { deleted: 0, freed: 0 };
     const names = [owner].flat();
@@ -45,8 +43,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     let bootstrapped = 0;
     let seen = 0;
     for (const chunkId of keep) {
-      const isWelcome = () => shares.mayBringOwner(from);
-      if (attribution.claim(chunkId, first, isHere, isWelcome)) bootstrapped++;
+      if (attribution.claim(chunkId, first, isHere)) bootstrapped++;
       if (++seen % CHUNKS_A_TURN === 0) await turnOf([first]);
     }
     const sparedFrom = Math.min(askedAt, Date.now() - Math.max(0, graceSec) * 1000);

@@ -23,10 +23,6 @@ interface AttributionRecord {
 export type Released = 'not-held' | 'still-held' | 'last';
 
 const MAX_CLAIMED_AHEAD = 100_000;
-/** The most owners of a chunk. A real one is sealed for a single account, but strangers can invent owners. */
-const MAX_OWNERS = 64;
-/** The most owners of a chunk that was never uploaded here. */
-const MAX_OWNERS_AHEAD = 2;
 
 export class Attribution {
   readonly #chunks = new Map<string, AttributionRecord>();
@@ -91,10 +87,9 @@ export class Attribution {
     return this.isHeldBy(chunkId, keyless) ? keyless : name;
   }
 
-  /** Notes one more upload of the chunk. Returns the owner's name in the records; undefined with too many owners. */
-  attribute(chunkId: string, name: string, size: number): string | undefined {
+  /** Notes one more upload of the chunk. Returns the owner's name in the records. */
+  attribute(chunkId: string, name: string, size: number): string {
     const owner = this.#nameFor(chunkId, name);
-    if (!this.#mayHold(chunkId, owner)) return undefined;
     const record = this.#recordOf(chunkId);
     if (record.size === 0 && size > 0) {
       record.size = size;
@@ -106,27 +101,14 @@ export class Attribution {
     return owner;
   }
 
-  #mayHold(chunkId: string, owner: string, most = MAX_OWNERS): boolean {
-    const owners = this.#chunks.get(chunkId)?.owners ?? [];
-    return owners.length < most || this.isHeldBy(chunkId, owner);
-  }
-
   /**
    * Makes sure that the owner holds the chunk; true when it didn't before. Owners also list chunks that are on other
-   * nodes: of those that are not `isHere` only a limited number is noted. `isWelcome` is asked for new owners.
+   * nodes: of those that are not `isHere` only a limited number is noted.
    */
-  claim(
-    chunkId: string,
-    name: string,
-    isHere: (chunkId: string) => boolean,
-    isWelcome: () => boolean,
-  ): boolean {
+  claim(chunkId: string, name: string, isHere: (chunkId: string) => boolean): boolean {
     const owner = this.#nameFor(chunkId, name);
-    const isSized = this.sizeOf(chunkId) > 0;
-    const most = isSized ? MAX_OWNERS : MAX_OWNERS_AHEAD;
-    if (this.isHeldBy(chunkId, owner) || !this.#mayHold(chunkId, owner, most)) return false;
+    if (this.isHeldBy(chunkId, owner)) return false;
     if (this.#unsized >= MAX_CLAIMED_AHEAD && !this.has(chunkId) && !isHere(chunkId)) return false;
-    if (isSized && !this.isOwner(owner) && !isWelcome()) return false;
     this.#setCount(chunkId, this.#recordOf(chunkId), owner, 1);
     return true;
   }

@@ -1,9 +1,7 @@
 /** Knows on which drives the copies are of all chunks that this node coordinates. */
-
-import { cutOr } from '@tarvesk/basics';
+import { getHeapStatistics } from 'node:v8';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { RecordTable } from '@tarvesk/platform';
-import { Shares } from '../chunks/shares.ts';
 import { isChunkId, isDriveId } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
@@ -22,11 +20,11 @@ export interface CatalogRecord {
   readonly targets: readonly string[];
   /** Drives that were replaced while they were away, and drives with a doubtful copy. */
   readonly gone?: ReadonlyMap<string, FormerDrive>;
-  /** The network that first uploaded the chunk; undefined for the homeserver on this machine. */
-  readonly from?: string | undefined;
 }
 
 const RECORDS_A_STEP = 2000;
+/** Each record takes some memory. A node that ran out of it would end, and again after each start. */
+const MOST_RECORDS = getHeapStatistics().heap_size_limit / 2048;
 /** The most replaced drives in a chunk's record, the newest ones. A node could name new drives without end. */
 const MAX_GONE = 64;
 
@@ -42,10 +40,8 @@ export class Catalog {
   /** Each drive id once in memory, however many chunks name it. */
   readonly #drives = new Map<string, string>();
   readonly #table: RecordTable;
-  readonly #shares: Shares;
 
-  constructor(path: string, log: (line: string) => void, shares = new Shares(0)) {
-    this.#shares = shares;
+  constructor(path: string, log: (line: string) => void) {
     this.#table = openRecords({
       path,
       load: this.#load,
@@ -53,20 +49,22 @@ export class Catalog {
         const isLeaving = this.#leaving.has(chunkId);
         const record = (isLeaving ? this.#leaving : this.#records).get(chunkId);
         if (!record) return undefined;
-        const { size, targets, gone, from } = record;
+        const { size, targets, gone } = record;
         const times = [...(gone ?? [])].map(([id, former]) => [id, numberOf(former)]);
-        return [size, targets, Object.fromEntries(times), isLeaving, from];
+        return [size, targets, Object.fromEntries(times), isLeaving];
       },
       log,
       failure: '[drive] каталог не записан: ',
     });
-    for (const known of [this.#records, this.#leaving])
-      for (const record of known.values()) this.#charge(record, 1);
     if (this.size > 0) log(`[drive] каталог загружен: ${this.size} чанк(ов)`);
   }
 
   get size(): number {
     return this.#records.size;
+  }
+
+  get isFull(): boolean {
+    return this.size >= MOST_RECORDS;
   }
 
   get = (chunkId: string): CatalogRecord | undefined => this.#records.get(chunkId);
@@ -80,11 +78,7 @@ export class Catalog {
   drives = (): Iterable<string> => this.#drives.keys();
 
   set(chunkId: string, record: CatalogRecord): void {
-    const former = this.get(chunkId) ?? this.#leaving.get(chunkId);
-    const next = { ...record, from: former ? former.from : record.from };
-    if (former) this.#charge(former, -1);
-    this.#charge(next, 1);
-    this.#keep(chunkId, next);
+    this.#keep(chunkId, record);
     this.#table.changed(chunkId);
   }
 
@@ -107,15 +101,9 @@ export class Catalog {
 
   /** Forgets a deleted chunk, except the absent drives in `gone`, which may still have a copy. */
   forget(chunkId: string, gone: ReadonlyMap<string, FormerDrive> = new Map()): void {
-    const left = this.#leaving.get(chunkId);
-    if (!left) return;
-    this.#charge(left, -1);
+    if (!this.#leaving.has(chunkId)) return;
     if (gone.size === 0) this.#leaving.delete(chunkId);
-    else {
-      const rest = { ...left, size: 0, targets: [], gone };
-      this.#charge(rest, 1);
-      this.#keep(chunkId, rest, { isLeaving: true });
-    }
+    else this.#keep(chunkId, { size: 0, targets: [], gone }, { isLeaving: true });
     this.#table.changed(chunkId);
   }
 
@@ -153,18 +141,13 @@ export class Catalog {
   commitSoon = (): void => this.#table.commitSoon();
   close = (): Promise<void> => this.#table.close();
 
-  #charge({ from, size }: CatalogRecord, sign: 1 | -1): void {
-    this.#shares.change(from, size, sign);
-  }
-
-  #keep(chunkId: string, { size, targets, gone, from }: CatalogRecord, { isLeaving = false } = {}): void {
+  #keep(chunkId: string, { size, targets, gone }: CatalogRecord, { isLeaving = false } = {}): void {
     const own = targets.map(this.#driveId);
     const record: CatalogRecord = {
       ...{ size, targets: own },
       ...(gone?.size && {
         gone: new Map([...gone].slice(-MAX_GONE).map(([id, former]) => [this.#driveId(id), former])),
       }),
-      ...(from && { from }),
     };
     const [map, other] = isLeaving ? [this.#leaving, this.#records] : [this.#records, this.#leaving];
     other.delete(chunkId);
@@ -182,7 +165,7 @@ export class Catalog {
     this.#records.delete(chunkId);
     this.#leaving.delete(chunkId);
     if (!isChunkId(chunkId) || !Array.isArray(value)) return;
-    const [size, targets, gone, isLeaving, from] = value;
+    const [size, targets, gone, isLeaving] = value;
     const record = {
       size: Number(size) || 0,
       targets: targets.filter(isDriveId),
@@ -191,7 +174,6 @@ export class Catalog {
           .filter(([id]) => isDriveId(id))
           .map(([id, saved]) => [id, formerDrive(saved)]),
       ),
-      from: cutOr(from, 64, ''),
     };
     this.#keep(chunkId, record, { isLeaving: isLeaving === true });
   };

@@ -1,7 +1,6 @@
 /** Saves other coordinators' notes for chunks on this node's drives, for the day when a coordinator is gone. */
 import { getHeapStatistics } from 'node:v8';
-import { BoundedMap, type Owner, OwnerTree } from '@tarvesk/basics';
-import { networkOf } from '@tarvesk/basics/address-block';
+import { BoundedMap } from '@tarvesk/basics';
 import type { RecordTable } from '@tarvesk/platform';
 import type { Note } from '../inheritance/notes.ts';
 import { isChunkId, type Log } from '../types.ts';
@@ -9,10 +8,8 @@ import { openRecords } from './former-file.ts';
 
 /** The most notes for one chunk, which may have been uploaded through several nodes. */
 const MAX_NOTES = 8;
-/** The share of memory for notes of coordinators in the registry. */
-const MEMBERS_SHARE = 1 / 4;
-/** The part of that for all other coordinators: real ones that can't be reached, and invented ones. */
-const STRANGERS_SHARE = 1 / 4;
+/** The share of memory for all notes. */
+const MEMORY_SHARE = 1 / 4;
 const MAX_TEXTS = 100_000;
 
 const sizeOf = ({ owners, drives }: Note): number =>
@@ -23,12 +20,11 @@ export class HeldForOthers {
   /** Names that many notes repeat, each once in memory. */
   readonly #texts = new BoundedMap<string, string>({ max: MAX_TEXTS });
   readonly #table: RecordTable;
-  readonly #strangers = new OwnerTree();
-  readonly #members = new OwnerTree();
-  readonly #memberBytes: number;
+  readonly #most: number;
+  #bytes = 0;
 
-  constructor(path: string, log: Log, memberBytes = getHeapStatistics().heap_size_limit * MEMBERS_SHARE) {
-    this.#memberBytes = memberBytes;
+  constructor(path: string, log: Log, most = getHeapStatistics().heap_size_limit * MEMORY_SHARE) {
+    this.#most = most;
     const notes = this.#notes;
     this.#table = openRecords({
       path,
@@ -63,11 +59,7 @@ export class HeldForOthers {
     return this.#notes.entries();
   }
 
-  hasRoomFor(note: Note): boolean {
-    const [tree, owner] = this.#ownerOf(note);
-    const total = this.#memberBytes * (tree === this.#strangers ? STRANGERS_SHARE : 1);
-    return tree.hasRoom(owner, sizeOf(note), { free: total - tree.weight, total });
-  }
+  hasRoomFor = (note: Note): boolean => this.#bytes + sizeOf(note) <= this.#most;
 
   /** Keeps a coordinator's latest note in place of its former one. */
   keep(chunkId: string, note: Note): void {
@@ -95,14 +87,8 @@ export class HeldForOthers {
     this.#table.changed(chunkId);
   }
 
-  #ownerOf = ({ node, by }: Note): [OwnerTree, Owner] =>
-    by === undefined ? [this.#members, [node]] : [this.#strangers, networkOf(by)];
-
   #count(notes: readonly Note[], sign: 1 | -1): void {
-    for (const note of notes) {
-      const [tree, owner] = this.#ownerOf(note);
-      tree.add(owner, sign * sizeOf(note));
-    }
+    for (const note of notes) this.#bytes += sign * sizeOf(note);
   }
 
   #once = (text: string): string => {
@@ -111,12 +97,11 @@ export class HeldForOthers {
     return known ?? text;
   };
 
-  #compact = ({ node, owners, drives, at, by, isFree }: Note): Note => ({
+  #compact = ({ node, owners, drives, at, isFree }: Note): Note => ({
     node: this.#once(node),
     owners: owners.map(this.#once),
     drives: drives.map(this.#once),
     at,
-    ...(by && { by: this.#once(by) }),
     ...(isFree && { isFree }),
   });
 }

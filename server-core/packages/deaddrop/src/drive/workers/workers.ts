@@ -2,7 +2,6 @@
 import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import { BoundedMap, cutOr, every, GIB, type PeriodicJob } from '@tarvesk/basics';
-import { networkOf } from '@tarvesk/basics/address-block';
 import { isSignedText, ownerHash, withoutMapping } from '@tarvesk/network';
 import { createClientIp, LOCAL_PROXY } from '@tarvesk/service';
 import {
@@ -18,8 +17,6 @@ import type { DriveClock } from '../fleet/drive-clock.ts';
 import { type Chunk, isDriveId, type Log, sizeOf } from '../types.ts';
 import { type Frame, readFrame, WorkerConnection } from './connection.ts';
 
-/** The most drives from one network. A site with more disks has several addresses. */
-const MOST_OF_A_NETWORK = 256;
 /** The most absent drives that are remembered. Strangers can invent drives that come and leave. */
 const MOST_ABSENT = 1000;
 const ANSWERS = new Set<unknown>([
@@ -201,8 +198,8 @@ export class Workers {
       return;
     }
     const id = driveId.toLowerCase();
-    // Strangers can invent any number of drives, so each connection serves a single one.
-    if ((connection.driveId ?? id) !== id || !this.#hasRoomFor(id, connection)) {
+    // Each connection serves a single drive.
+    if ((connection.driveId ?? id) !== id) {
       connection.socket.close();
       return;
     }
@@ -211,14 +208,6 @@ export class Workers {
     const { nodeId, version, nodeStorage } = this.#needs;
     const storage = nodeStorage();
     connection.send({ t: 'welcome', nodeId, name: 'tarvesk-node', version, epoch: 1, storage });
-  }
-
-  #hasRoomFor(driveId: string, { addr }: WorkerConnection): boolean {
-    if (this.entries.has(driveId) || this.entries.size < MOST_OF_A_NETWORK) return true;
-    const [network] = networkOf(addr);
-    let count = 0;
-    for (const entry of this.entries.values()) if (networkOf(entry.addr)[0] === network) count++;
-    return count < MOST_OF_A_NETWORK;
   }
 
   #register(
