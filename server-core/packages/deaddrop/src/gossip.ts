@@ -18,8 +18,6 @@ export interface GossipNeeds {
 
 const TIMEOUT_MS = 5000;
 const AT_ONCE = 8;
-/** The most unknown nodes or homeservers taken from one answer. Honest nodes show only a few at a time. */
-const MOST_NEW = 200;
 
 export function createGossip({ registry, directory, peers, seeds, ownUrl, ownRecord }: GossipNeeds) {
   async function listOf(endpoint: string, path: string): Promise<unknown> {
@@ -35,8 +33,8 @@ export function createGossip({ registry, directory, peers, seeds, ownUrl, ownRec
       timeoutMs: TIMEOUT_MS,
       maxBytes: PEER_ANSWER.health,
     });
-    await registry.learn(await listOf(endpoint, '/registry/list'), MOST_NEW);
-    await directory.learn(await listOf(endpoint, '/directory/list'), MOST_NEW);
+    await registry.learn(await listOf(endpoint, '/registry/list'));
+    await directory.learn(await listOf(endpoint, '/directory/list'));
   }
 
   /** Never throws: a node that doesn't answer is asked again in the next round. */

@@ -42,11 +42,11 @@ test('a node counts for an hour after it was heard of itself, and its newest rec
 
   // Two living nodes that hand each other the record of a dead one.
   now += 3_599_999;
-  await registry.learn(registry.list, 10);
+  await registry.learn(registry.list);
   assert.equal(registry.nodes().length, 1);
   now += 1;
   assert.deepEqual([registry.nodes().length, registry.size], [0, 1]);
-  await registry.learn([makeRecord(keys, ['http://back.example.org'], now)], 10);
+  await registry.learn([makeRecord(keys, ['http://back.example.org'], now)]);
   assert.equal(registry.nodes().length, 1);
 
   await registry.close();
@@ -118,17 +118,17 @@ test('an address is asked once, however many invented nodes name it', async () =
   assert.deepEqual([asked, proofs.proven(nodes)], [1, nodes.slice(-1)]);
 });
 
-test('a round of gossip tells everybody of this node and takes few strangers from each', async () => {
+test('a round of gossip tells everybody of this node, and takes in whom they know', async () => {
   const own = newKeys();
   const told: unknown[] = [];
-  const flood = Array.from({ length: 300 }, () => makeRecord(newKeys(), ['http://n.example.org']));
+  const known = Array.from({ length: 300 }, () => makeRecord(newKeys(), ['http://n.example.org']));
   const peers: PeerClient = {
     async ask({ endpoint, path, body }) {
       if (endpoint.includes('silent')) throw new Error('time-out');
       told.push([endpoint, path, JSON.parse(String(body)).records[0].relayId]);
       return { status: 200, headers: {}, body: Buffer.alloc(0) };
     },
-    askJson: async ({ path }) => ({ records: path === '/registry/list' ? flood : 'none' }),
+    askJson: async ({ path }) => ({ records: path === '/registry/list' ? known : 'none' }),
   };
   const registry = new Registry({ path: newPath(), ownId: own.nodeId, log });
   const gossip = createGossip({
@@ -141,7 +141,7 @@ test('a round of gossip tells everybody of this node and takes few strangers fro
   });
   await gossip();
   assert.deepEqual(told, [['http://seed', '/registry/announce', own.nodeId]]);
-  assert.equal(registry.size, 201);
+  assert.equal(registry.size, 301);
 });
 
 /** A node with a real store, among others that exist only as answers to its requests. */

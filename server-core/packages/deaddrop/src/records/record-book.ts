@@ -111,22 +111,16 @@ export class RecordBook<Record extends { addedAt: number }> {
   }
 
   /**
-   * Takes from another node's list the newer records of known authors, and `mostNew` unknown authors at most. Records
-   * that are not newer are skipped: two nodes that pass one to each other would keep a dead node in the list for ever.
+   * Takes the new records from another node's list. Older ones are skipped: two nodes that pass one to each other would
+   * keep a dead node in the list for ever.
    */
-  learn(values: unknown, mostNew: number): Promise<number> {
-    let unknown = 0;
+  learn(values: unknown): Promise<number> {
     const news = (Array.isArray(values) ? values : []).filter((value: unknown) => {
-      const held = this.#heldFor(value);
-      return held ? Number(Object(value).addedAt) > held.record.addedAt : ++unknown <= mostNew;
+      const held = this.#entries.get(String(this.#kind.idOf(Object(value))));
+      return !held || Number(Object(value).addedAt) > held.record.addedAt;
     });
     return this.upsertMany(news);
   }
-
-  /** Whether the value's author is not in the book. */
-  isUnknown = (value: unknown): boolean => this.#heldFor(value) === undefined;
-
-  #heldFor = (value: unknown) => this.#entries.get(String(this.#kind.idOf(Object(value))));
 
   #acceptable(value: unknown): string | undefined {
     if (!this.#kind.verify(value) || isFromFuture(value, this.now())) return undefined;
