@@ -149,8 +149,9 @@ async function healerAmong(
   others: number,
   answer: (node: LiveNode, path: string, msgIds: string[]) => unknown,
   hear: (request: PeerRequest) => void = () => {},
+  maxBytes = 2 ** 30,
 ) {
-  const store = new Store(newPath());
+  const store = new Store(newPath(), { maxBytes });
   const packet = recipient().packet();
   await store.put(packet);
   const nodes: LiveNode[] = Array.from({ length: others + 1 }, (_, i) => {
@@ -220,19 +221,21 @@ test('the first that holds a packet copies it, also when newcomers stand before 
   assert.equal((await healer(4, 3).healOnce()).backfilled, 3);
 });
 
-test('a surplus copy goes once every node that should have one shows it', async () => {
-  for (const [others, dropped] of [
-    ['silent', 0],
-    ['empty', 0],
-    ['full', 1],
+test('a surplus copy stays while there is room, and until every node that should have one shows it', async () => {
+  for (const [maxBytes, others, dropped] of [
+    [500, 'silent', 0],
+    [500, 'empty', 0],
+    [500, 'full', 1],
+    [5000, 'full', 0],
   ] as const) {
-    const { healer, order, store } = await healerAmong(4, ({ relayId }, path, msgIds) => {
+    const answer = ({ relayId }: LiveNode, path: string, msgIds: string[]) => {
       const isFirst = relayId === order[0];
       if (others === 'silent' && isFirst) throw new Error('time-out');
       if (path === '/dd/put') return { ok: false };
       return { present: others === 'empty' && isFirst ? [] : msgIds };
-    });
-    assert.equal((await healer(4, 4).healOnce()).droppedSurplus, dropped, others);
+    };
+    const { healer, order, store } = await healerAmong(4, answer, undefined, maxBytes);
+    assert.equal((await healer(4, 4).healOnce()).droppedSurplus, dropped, `${others} ${maxBytes}`);
     assert.equal(store.meta.size, 1 - dropped);
   }
 });

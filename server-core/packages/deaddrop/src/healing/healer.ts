@@ -133,7 +133,7 @@ export function makeHealer(
         continue;
       }
       const { isSettled, isSurplus, lacking } = verdictOn(msgId, target, answers);
-      if (isSurplus) {
+      if (isSurplus && !store.isRoomy()) {
         store.drop(msgId);
         result.droppedSurplus++;
         continue;

@@ -195,6 +195,15 @@ export class Store {
     return found;
   }
 
+  /**
+   * Whether half of the store is free. Surplus copies stay then: nodes that can't all reach each other disagree on who
+   * should hold a packet, and one of them would bring it back again and again.
+   */
+  isRoomy(): boolean {
+    const { maxBytes, maxEntries } = this.limits;
+    return this.#mailboxes.bytes <= maxBytes / 2 && this.#meta.size <= maxEntries / 2;
+  }
+
   /** Removes a packet for which there is no ACK. Other nodes may bring it again. */
   drop(msgId: string): boolean {
     const blob = this.#meta.get(msgId);

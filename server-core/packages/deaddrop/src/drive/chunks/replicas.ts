@@ -40,7 +40,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     const here = await ownCopy(id, sources.has(webEndpoint(publicUrl)));
     if (here) return { ...(await store(here, driveId, note)), bytes: here.bytes.length };
     // Without a drive the chunk could not be stored, and strangers could have it fetched for nothing.
-    if (workers.live().length === 0) return { ok: false, reason: 'no-local-drive' };
+    if (workers.live().length === 0) return { ok: false, reason: 'no-source' };
     for (const source of sources) {
       if (!source || source === webEndpoint(publicUrl)) continue;
       const chunk = await peers.get(source, id);
