@@ -7,7 +7,7 @@ import { rmForce } from './force-remove.ts';
 import { exchange, undoExchange } from './start/exchange.ts';
 import { JOURNAL, PENDING, type Pending, writeJson } from './start/records.ts';
 
-export interface Installation extends Pick<Pending, 'entries' | 'version' | 'manifest' | 'from'> {
+export interface Installation extends Pick<Pending, 'entries' | 'version' | 'from'> {
   readonly app: string;
   /** The folder with the updater's own files, on the same disk as the release. */
   readonly folder: string;
@@ -38,7 +38,7 @@ export function refuseToCarryAway(app: string, entries: readonly string[], keep:
 
 /** Puts the new release in place, on trial. If that fails, it throws and the old release is as it was. */
 export async function installRelease(installation: Installation): Promise<void> {
-  const { app, folder, root, entries, version, manifest, from, keep, log } = installation;
+  const { app, folder, root, entries, version, from, keep, log } = installation;
   refuseToCarryAway(app, entries, keep);
 
   const prev = join(folder, 'prev');
@@ -52,7 +52,6 @@ export async function installRelease(installation: Installation): Promise<void> 
   const names = { app, root, prev, entries, added };
   const record: Pending = {
     version,
-    manifest,
     from,
     entries,
     added,

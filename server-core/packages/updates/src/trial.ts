@@ -5,7 +5,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { rmForce } from './force-remove.ts';
 import type { Profile } from './profiles.ts';
-import { INSTALLED, PENDING, type Pending, REFUSED, readRecord, writeJson } from './start/records.ts';
+import { PENDING, type Pending, REFUSED, readRecord } from './start/records.ts';
 import type { Trial } from './start/trial-watch.ts';
 
 const AGAIN_MS = 10_000;
@@ -53,17 +53,12 @@ function confirm(confirmation: Confirmation): void {
   const folder = trialFolder(confirmation);
   const record = folder && readRecord<Pending>(folder, PENDING);
   if (!record || record.at !== trial()?.at) return;
-  const { version = '', manifest = version } = record;
+  const { version = '' } = record;
   // Goes first: without this record no start brings the former release back.
   rmSync(join(folder, PENDING), { force: true });
   const { kept } = profile.texts;
   log(typeof kept === 'string' ? kept : kept(version));
   rmSync(join(folder, REFUSED), { force: true });
-  try {
-    writeJson(join(folder, INSTALLED), { manifest, version });
-  } catch {
-    // The disk is full. At worst the same release is installed once more.
-  }
 }
 
 async function cleanUp(confirmation: Confirmation): Promise<void> {

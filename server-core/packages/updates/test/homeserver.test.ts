@@ -51,6 +51,8 @@ test('a release is taken from a mirror that really has it, and installed once no
     ],
     { beforeExit: () => log.push('closed') },
   );
+  // The administrator's check also tries a release that was taken back today.
+  lay(app, { '.updates/refused.json': JSON.stringify({ version: '2', until: Date.now() + 1e6 }) });
   const answer = await updater.checkNow();
   assert.deepEqual([answer.busy, answer.found], [true, '2']);
   assert.equal((await updater.checkNow()).found, '2');

@@ -49,7 +49,6 @@ export function installed(t: TestContext, old: Tree = releaseFiles('1'), next: T
     root,
     entries: ['NEWS', 'VERSION', 'package.json', 'packages'],
     version: '2',
-    manifest: '2',
     from: '1',
     keep: [join(app, 'data')],
     log: (line) => log.push(line),

@@ -136,12 +136,12 @@ export function startAutoUpdate({
     }
   }
 
-  async function swapAndRestart({ root, version: manifest, ownVersion }: StagedRelease): Promise<void> {
+  async function swapAndRestart({ root, version: next }: StagedRelease): Promise<void> {
     await waitForCalls();
     const entries = releaseEntries(root);
-    log(`устанавливаем ${manifest} в ${app}: ${entries.join(', ')} (старые → .updates/prev), перезапуск`);
+    log(`устанавливаем ${next} в ${app}: ${entries.join(', ')} (старые → .updates/prev), перезапуск`);
     const release = { app, folder, root, entries, keep, log };
-    await installRelease({ ...release, version: ownVersion, manifest, from: version });
+    await installRelease({ ...release, version: next, from: version });
     try {
       await beforeExit();
     } catch {

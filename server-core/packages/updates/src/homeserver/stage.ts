@@ -64,8 +64,7 @@ export async function stage(
     const ownVersion = versionIn(root) || version;
     if (ownVersion !== version) log(`внимание: VERSION в архиве ${ownVersion} ≠ ${version} в манифесте`);
     mergeConfigDefaults(process.env.TARVESK_CONFIG, join(root, 'packages/server/config.defaults.json'), log);
-    // The manifest says `version`, and the release's own file `ownVersion`. They should be the same.
-    return { root, version, ownVersion };
+    return { root, version };
   } finally {
     await rm(archive, { force: true });
   }

@@ -16,10 +16,10 @@ import { promisify } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fetch } from '../fetch-limited.ts';
 import { fetchPackage } from '../fetch-package.ts';
-import { reasonToWait } from '../history.ts';
+import { takenBack } from '../history.ts';
 import { installRelease, refuseToCarryAway } from '../install.ts';
 import { unpackRelease } from '../staged-root.ts';
-import { undoHalfInstalled, versionIn } from '../start/guard.ts';
+import { undoHalfInstalled } from '../start/guard.ts';
 import { isOnTrial } from '../trial.ts';
 import { type FoundRelease, packageOf } from './check.ts';
 import type { NodeProfile } from './profile.ts';
@@ -92,7 +92,7 @@ async function prepare(profile: NodeProfile, app: string, root: string): Promise
 
 /** Gives why the release isn't installed; nothing when it is, and the process about to end. */
 export async function installUpdate(
-  { version: manifest, offers, url }: FoundRelease,
+  { version, offers, url }: FoundRelease,
   { profile, version: from, app, keep, log, fetch, exit = process.exit }: NodeInstallation,
 ): Promise<string | undefined> {
   const say = (line: string) => log(profile.tag + line);
@@ -100,14 +100,13 @@ export async function installUpdate(
     return `${profile.folderWord} ${app} недоступен для записи — обновите systemd-юнит: sudo ./install.sh из свежего архива`;
   try {
     const folder = await updateFolder(profile, app);
-    const wait = isOnTrial({ profile, app })
-      ? `версия ${from} ещё не закреплена`
-      : reasonToWait(folder, { offered: manifest, running: from });
-    if (wait) return wait;
+    if (isOnTrial({ profile, app })) return `версия ${from} ещё не закреплена`;
+    const refused = takenBack(folder);
+    if (refused?.version === version) return refused.text;
 
     for (const place of profile.folders(app)) undoHalfInstalled(app, place);
     refuseToCarryAway(app, ENTRIES, keep);
-    say(`найдена v${manifest} — скачиваю ${url}`);
+    say(`найдена v${version} — скачиваю ${url}`);
     const [archive, stage] = [join(folder, 'pkg.zip'), join(folder, 'stage')];
     await fetchPackage({
       offers,
@@ -130,14 +129,13 @@ export async function installUpdate(
       folder,
       root,
       entries: ENTRIES.filter((name) => existsSync(join(root, name))),
-      version: versionIn(root) || manifest,
-      manifest,
+      version,
       from,
       keep,
       log: say,
     });
     for (const path of [archive, stage]) await rm(path, { recursive: true, force: true }).catch(() => {});
-    say(`установлено v${manifest} — перезапуск (systemd поднимет заново)`);
+    say(`установлено v${version} — перезапуск (systemd поднимет заново)`);
     setTimeout(() => exit(profile.exitCode), EXIT_AFTER_MS);
     return undefined;
   } catch (error) {

@@ -67,7 +67,7 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
     return {};
   }
 
-  const { version = '', manifest = version, from = '', entries = namesIn(prev), added = [], hung } = record;
+  const { version = '', from = '', entries = namesIn(prev), added = [], hung } = record;
   const count = (record[profile.counter] ?? 0) + 1;
   if (returning || ((hung || count > profile.starts) && existsSync(prev))) {
     say(
@@ -83,10 +83,10 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
       return 'rollback';
     }
     try {
-      const refused: Refused = { version: manifest, until: Date.now() + DAY_MS };
+      const refused: Refused = { version, until: Date.now() + DAY_MS };
       writeJson(join(folder, REFUSED), refused);
     } catch (error) {
-      say(`версия ${manifest} не записана как неудачная: ${textOf(error)}`);
+      say(`версия ${version} не записана как неудачная: ${textOf(error)}`);
     }
     return 'rollback';
   }

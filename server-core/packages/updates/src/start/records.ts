@@ -8,10 +8,7 @@ import { writeFileAtomic } from '@tarvesk/platform/atomic-file';
 
 /** An installed release that has yet to prove itself. */
 export interface Pending {
-  /** The version in the release's own file `VERSION`. */
   readonly version: string;
-  /** The version under which the mirrors offer it. */
-  readonly manifest: string;
   readonly from: string;
   /** The files and folders that were exchanged, at the top of the release's folder. */
   readonly entries: readonly string[];
@@ -32,18 +29,11 @@ export interface Refused {
   readonly until: number;
 }
 
-/** The installed release: `manifest` is its version on the mirrors, `version` that in its own file. */
-export interface Installed {
-  readonly manifest: string;
-  readonly version: string;
-}
-
 /** Exists while a release is being exchanged. A start that finds it undoes the exchange. */
 export const JOURNAL = 'swap.json';
 /** The journal gets this name when the exchange is complete. Renaming works on a full disk too. */
 export const PENDING = 'pending.json';
 export const REFUSED = 'refused.json';
-export const INSTALLED = 'installed.json';
 
 export function writeJson(file: string, value: object): void {
   writeFileAtomic(file, `${JSON.stringify(value, null, 2)}\n`, 0o644);
