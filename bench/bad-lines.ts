@@ -91,7 +91,7 @@ async function measure({ photos, ...quality }: (typeof LINES)[number]): Promise<
       const { msgId } = await phone.client.sendAttachment(other.client.userId, bytes, { mime: 'image/jpeg' });
       await until(() => other.got.has(msgId));
     });
-    // The file, the word that it is whole, and the message.
+    // A photo takes 2.5 round trips at least: the file, the word that it is whole, and the message.
     add(`photo of ${kilobytes} KB`, ms, 2.5, bytes.length);
   }
 

@@ -1,4 +1,4 @@
-/** Opening a page of a group's journal, against decrypting the same posts and checking their signatures. */
+/** The time to open a page of a group's journal, beside decrypting the same posts and checking their signatures. */
 import { TarveskClient } from '@tarvesk/client/inside';
 import { decryptBlob } from '@tarvesk/crypto';
 import { hexToBytes, utf8 } from '@tarvesk/crypto/bytes';

@@ -36,7 +36,7 @@ interface Flow {
   isDead: boolean;
 }
 
-/** One direction: packets of all connections in turn. */
+/** One direction of the line. All connections take turns with their packets. */
 function lane({ rtt, kbits, loss }: LineQuality, onSent: (bytes: number) => void) {
   const flows: Flow[] = [];
   let isRunning = false;

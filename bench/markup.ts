@@ -1,4 +1,4 @@
-/** Reading the markup of a long message, beside the time to look at each of its characters once. */
+/** The time to read a long message's markup, beside the time to look at each of its characters once. */
 import { parseMarkup } from '@tarvesk/client/markup';
 import { type BenchRow, beside, inTurn, millisecondsOf } from './row.ts';
 

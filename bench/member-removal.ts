@@ -1,4 +1,4 @@
-/** Removing a member from a large group: everybody who stays gets a new key, against checking and sealing alone. */
+/** The time to remove a member from a large group, when all others get a new key, beside checking and sealing alone. */
 import { TarveskClient } from '@tarvesk/client/inside';
 import { ekSeal, type PublicBundle, verifyPreKeyBundle } from '@tarvesk/crypto';
 import {

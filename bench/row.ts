@@ -1,4 +1,4 @@
-/** What every measurement gives: its figure beside the floor of the same run. */
+/** The result of a measurement: its figure beside the floor of the same run. */
 export interface BenchRow {
   name: string;
   unit: string;

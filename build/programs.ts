@@ -16,7 +16,7 @@ export interface Program {
   readonly version: 'VERSION' | `packages/${string}/package.json`;
   /** Further files of a release by path, written as JSON. */
   readonly files?: Readonly<Record<string, object>>;
-  /** The key of the archive in the manifest's `files`. */
+  /** The name under which the manifest's `files` have the archive. */
   readonly file: 'server2' | 'console';
 }
 

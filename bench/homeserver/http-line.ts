@@ -34,7 +34,7 @@ export class HttpLine {
     else this.#waiting?.fail(new Error(reply));
   }
 
-  /** `body` is ASCII. */
+  /** Posts a text of ASCII letters alone. */
   post(path: string, body: string): Promise<void> {
     return new Promise((done, fail) => {
       this.#waiting = { done, fail };

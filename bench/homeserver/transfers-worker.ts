@@ -1,4 +1,4 @@
-/** Clients that send and fetch files, in a thread of their own: bare connections, bodies made once and never looked at. */
+/** A thread with clients that send and fetch files. To save its time, it makes the bodies once and never looks at replies. */
 import { Agent, request } from 'node:http';
 import { parentPort, workerData } from 'node:worker_threads';
 import { call } from '../request.ts';

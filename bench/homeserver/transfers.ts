@@ -5,7 +5,7 @@ import { Worker } from 'node:worker_threads';
 export interface Transfer {
   readonly port: number;
   readonly token: string;
-  /** A multiple of 2 MiB. */
+  /** The file's size, a multiple of 2 MiB. */
   readonly bytes: number;
   /** "upload" sends in parts, "uploads" does so again and again, "stream" sends in one piece to `path`. */
   readonly kind: 'upload' | 'uploads' | 'stream' | 'download';

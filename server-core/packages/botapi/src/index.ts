@@ -12,7 +12,7 @@ const FATHER = { login: FATHER_LOGIN, name: FATHER_NAME };
 export type { BotMessage, BotUpdate } from './messages.ts';
 
 export interface BotApiOptions {
-  /** 0 is any free port. */
+  /** The port to listen on. 0: any free one. */
   readonly port?: number;
   /** The address to listen on. Tokens travel in the clear, so programs on other machines need a proxy with TLS. */
   readonly host?: string;

@@ -1,4 +1,4 @@
-/** Bot programs that wait for their next update. */
+/** Lets the requests of bot programs wait for the next update. */
 import { EventEmitter, once } from 'node:events';
 
 export type Polls = ReturnType<typeof createPolls>;

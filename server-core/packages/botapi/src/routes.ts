@@ -1,4 +1,4 @@
-/** The HTTP side: the methods of bot programs, and the administrator's. */
+/** The HTTP routes of the bot API: the methods of bot programs, and those of the administrator. */
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { textEqual } from '@tarvesk/crypto/bytes';
 import { Reply, type Route, type ServiceRequest } from '@tarvesk/service';
@@ -105,7 +105,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
 
   async function getUpdates({ id, token }: Bot, fields: Fields, request: ServiceRequest): Promise<Reply> {
     const offset = Math.floor(Number(fields.offset)) || 0;
-    // In a query every value is a text, and "0" is one.
+    // A limit of "0" in a query is a text and gives one update. The number 0 in a body gives 100.
     const limit = Math.min(UPDATES, Math.max(1, Math.floor(Number(fields.limit || UPDATES)) || 1));
     const seconds = Math.min(LONGEST_WAIT_S, Math.max(0, Number(fields.timeout) || 0));
     if (offset > 0) store.confirmUpdates(id, offset);

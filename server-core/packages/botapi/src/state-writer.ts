@@ -1,4 +1,4 @@
-/** Writes a bot's keys and sessions. They grow with everybody who ever wrote to it, so writes keep their distance. */
+/** Writes a bot's keys and sessions. They grow with everybody who ever wrote to it, so they aren't written too often. */
 import { errorMessage } from '@tarvesk/basics';
 
 /** After each write there is a pause, ten times as long as the write took. */
@@ -49,7 +49,7 @@ export function createStateWriter({ write, log }: WriterNeeds) {
       const ms = Math.max(0, Math.min(PAUSE_MS, asked + LATEST_MS - now));
       timer = setTimeout(() => written().catch((error) => log(errorMessage(error))), ms);
     },
-    /** Writes a last time. */
+    /** Writes the state a last time. */
     end() {
       ended = true;
       writeNow();

@@ -1,4 +1,4 @@
-/** The one file of the bot API: bots with their keys, and what waits for their programs. */
+/** The database of the bot API: bots with their keys, and the updates that wait for their programs. */
 import { basename, dirname } from 'node:path';
 import { every, HOUR_MS } from '@tarvesk/basics';
 import type { ClientState } from '@tarvesk/client';
@@ -20,7 +20,7 @@ export interface Bot {
 
 export type NewBot = Pick<Bot, 'login' | 'userId' | 'name' | 'kind' | 'creator'>;
 
-/** An account that is being registered: with this a start after a crash goes on, instead of finding the name taken. */
+/** A bot's account that is being registered. After a crash the registration goes on with this, or the name would be taken. */
 export interface Making {
   readonly password: string;
   readonly state: ClientState;
@@ -40,7 +40,7 @@ const KNOWN_MESSAGES = 10_000;
 const TRIM_EVERY = 100;
 const SENT_TEXTS = 1000;
 const SENT_MS = 7 * 86_400_000;
-/** Characters in one answer. It has one update at least, however long, or the program would never get past it. */
+/** Characters in one answer with updates. One update is always given, however long, or the program would never get past it. */
 const UPDATES_AT_ONCE = 4 * 1024 * 1024;
 
 const TABLES = `

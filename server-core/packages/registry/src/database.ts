@@ -1,4 +1,4 @@
-/** The registry's one file: whose key speaks for a domain, and the groups that are listed. */
+/** The registry's database: the key of each domain, and the listed groups. */
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Database } from '@tarvesk/platform';

@@ -1,4 +1,4 @@
-/** Whose key speaks for a domain: the first one seen, until the domain's own document shows another. */
+/** Decides which key a domain's records need: the first one seen, until the domain's own document shows another. */
 import { AppError } from '@tarvesk/basics';
 import { type Database, type HttpClient, keyShownBy } from '@tarvesk/platform';
 

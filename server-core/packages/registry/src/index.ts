@@ -26,7 +26,7 @@ const ROWS_A_STEP = 100;
 const RESULTS = { usual: 30, most: 50 };
 
 export interface RegistryOptions {
-  /** 0 is any free port. */
+  /** The port to listen on. 0: any free one. */
   readonly port?: number;
   readonly dbPath?: string;
   /** Whether the registry asks domains for their key. Off for use without the internet. */

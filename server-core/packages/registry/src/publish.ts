@@ -1,4 +1,4 @@
-/** Listing and withdrawing a group, as its homeserver's signed record says. */
+/** Lists and withdraws groups, as their homeservers' signed records say. */
 import { DAY_MS, refusal } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';

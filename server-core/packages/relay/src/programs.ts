@@ -1,4 +1,4 @@
-/** Each relay as a program of its own. */
+/** Runs each relay as a program of its own. */
 import { join, resolve } from 'node:path';
 import { ensureOwnCert, tlsPair } from '@tarvesk/platform/tls-cert';
 import { portSetting, type Running, runProgram } from '@tarvesk/service';

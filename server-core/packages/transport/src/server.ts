@@ -1,4 +1,4 @@
-/** The listening ends, for Node programs only. */
+/** The server side of the transport, for Node.js programs only. */
 export * from './stealth/listener.ts';
 export * from './stealth/server.ts';
 export * from './udp-quic/address.ts';

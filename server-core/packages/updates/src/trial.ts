@@ -54,7 +54,7 @@ function confirm(confirmation: Confirmation): void {
   const record = folder && readRecord<Pending>(folder, PENDING);
   if (!record || record.at !== trial()?.at) return;
   const { version = '' } = record;
-  // Goes first: without this record no start brings the former release back.
+  // Removes the record first: without it no start brings the former release back.
   rmSync(join(folder, PENDING), { force: true });
   const { kept } = profile.texts;
   log(typeof kept === 'string' ? kept : kept(version));

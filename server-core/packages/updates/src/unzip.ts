@@ -9,7 +9,7 @@ const inflate = promisify(inflateRaw);
 const END_OF_DIRECTORY = 0x06054b50;
 const DIRECTORY_ENTRY = 0x02014b50;
 const LOCAL_HEADER = 0x04034b50;
-/** The end record with the longest possible comment. */
+/** Bytes at the end of an archive that can hold the end record, with the longest possible comment. */
 const END_WINDOW = 70_000;
 const FILE_TYPE = 0o170000;
 const FOLDER = 0o040000;
@@ -98,7 +98,7 @@ export async function unzipTo(zipPath: string, folder: string): Promise<string[]
       isFile.set(entry.name, await unpack(zip, entry, folder));
     }
   };
-  // Disks write many files to safety in about the time of one.
+  // Several files are written at once: to write many safely takes a disk about as long as one.
   const ends = await Promise.allSettled(Array.from({ length: AT_ONCE }, unpackRest));
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
   return [...isFile].flatMap(([name, written]) => (written ? name : []));

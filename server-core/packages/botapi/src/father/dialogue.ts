@@ -1,4 +1,4 @@
-/** The father bot's conversations: from what somebody writes to what is done and answered. */
+/** The father bot's conversations: reads what users write to it, makes and manages their bots, and gives the answer. */
 import { BoundedMap, errorMessage } from '@tarvesk/basics';
 import type { Bots } from '../bots.ts';
 import type { Bot, BotStore } from '../store.ts';

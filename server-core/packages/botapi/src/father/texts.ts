@@ -1,4 +1,4 @@
-/** What the father bot says. */
+/** The texts of the father bot. */
 import type { Bot } from '../store.ts';
 
 export const HOW_TO_CALL = 'Как назовём бота? Пришлите имя (например: Погодный бот).';

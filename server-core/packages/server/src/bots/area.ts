@@ -43,7 +43,7 @@ export function botsArea(
 ): Area {
   const { domain, fatherBot: father } = rules;
   let thread: Worker | undefined;
-  /** The thread once it listens. */
+  /** The bot API's thread, once it listens. */
   let serving: Worker | undefined;
   let timer: NodeJS.Timeout | undefined;
   const over = new AbortController();
@@ -69,7 +69,7 @@ export function botsArea(
     const isSecure = (port: number) => cfg.tlsPorts.includes(port);
     const plain = boundPorts.find((port) => port >= LOWEST_PORT && !isSecure(port));
     if (plain !== undefined) return `http://127.0.0.1:${plain}`;
-    // The certificate holds for the domain, not for this machine.
+    // Bots use the domain's name, for which the certificate holds, and not this machine's address.
     const secure = boundPorts.find((port) => port >= LOWEST_PORT && isSecure(port));
     return secure === undefined || boundPorts.includes(443)
       ? `https://${domain}`
@@ -180,7 +180,7 @@ export function botsArea(
       condition.watch(fault);
       void open(boundPorts);
     },
-    /** The bots say good-bye and write their keys while the homeserver still answers. */
+    /** Ends the bots first: they disconnect and write their keys while the homeserver still answers. */
     stop() {
       over.abort();
       clearTimeout(timer);

@@ -19,7 +19,7 @@ export const BOTS_FILE = 'botapi.sqlite';
 
 const PIECE = 1024 ** 2;
 
-/** A snapshot is whole also when this fails. While the bots can't be copied, it has those of the one before. */
+/** Adds the bots to a snapshot. If they can't be copied, it gets those of the snapshot before, and is whole all the same. */
 export async function addBots(snapshot: string, bots: string, before?: string): Promise<void> {
   if (!existsSync(bots)) return;
   const copy = `${snapshot}-bots`;

@@ -1,4 +1,4 @@
-/** Cards of links as an area of the homeserver. */
+/** Gives clients the cards of links. */
 import type { Area, Home } from '../runtime/home.ts';
 import { createLinkPreviews } from './previews.ts';
 import { linkPreviewRoutes } from './route.ts';

@@ -14,7 +14,7 @@ export interface LinkPreviewCard {
   title: string;
   desc: string;
   image?: CardImage;
-  /** Absent on the card of a web page. */
+  /** What the link leads to. Absent for a web page. */
   kind?: 'image' | 'video';
   /** The kind of a picture for which no thumbnail could be made. */
   nothumb?: ImageKind;
@@ -29,7 +29,7 @@ export interface CardRequest {
   readonly safeThumb: SafeThumb;
 }
 
-/** The card's picture, when there is a thumbnail. */
+/** The picture of a card, if there is a thumbnail. */
 export function imageOf(thumb: ThumbResult): { image?: CardImage } {
   if (!thumb || !('data' in thumb)) return {};
   const { mime, data, w, h } = thumb;

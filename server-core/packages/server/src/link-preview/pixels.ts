@@ -8,7 +8,7 @@ export interface Pixels extends Size {
   data: Uint8Array;
 }
 
-/** A picture's own size, and what it was reduced to. */
+/** A picture's own size, and the smaller picture. */
 export interface Reduced {
   width: number;
   height: number;

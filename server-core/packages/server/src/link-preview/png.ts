@@ -14,7 +14,7 @@ const CHANNELS = new Map([
   [GREY_ALPHA, 2],
   [RGBA, 4],
 ]);
-/** First column, first row, and the steps from there, for each pass of an interlaced picture. */
+/** An interlaced PNG comes in seven passes. For each: its first column and row, and the steps between its pixels. */
 const ADAM7 = [
   [0, 0, 8, 8],
   [4, 0, 8, 8],

@@ -18,7 +18,7 @@ export interface ThumbJob {
 
 export interface Thumb {
   mime: 'image/jpeg';
-  /** Base64. */
+  /** The thumbnail in base64. */
   data: string;
   /** The size of the picture itself. */
   w: number;

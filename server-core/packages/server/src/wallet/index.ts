@@ -1,4 +1,4 @@
-/** The tovels of this server's users: what they send each other, and what is given to them. */
+/** The demonstration wallet of this homeserver's users: tovels that they send, buy and get from administrators. */
 import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';

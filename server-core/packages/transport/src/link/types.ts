@@ -3,7 +3,7 @@
 export interface StealthLinkOptions {
   readonly host: string;
   readonly port: number;
-  /** The cover name that an observer sees. */
+  /** The server name that an observer of the connection sees. */
   readonly servername: string;
   readonly psk: string;
   onFrame(payload: Uint8Array): void;

@@ -1,4 +1,4 @@
-/** The tunnel's client end, over the TLS of the runtime. */
+/** The client end of the stealth tunnel. */
 import { connect } from 'node:tls';
 import type { ConnectStealth } from '../link/types.ts';
 import { authToken, encodeFrame, frameKey, makeFrameDecoder } from './frame.ts';

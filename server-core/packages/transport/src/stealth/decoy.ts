@@ -1,4 +1,4 @@
-/** The page that a caller without the key sees: that of a dull web server. */
+/** The web page that callers without the key see, so that a relay looks like a dull web server. */
 import { utf8 } from '@tarvesk/crypto/bytes';
 
 function page(headers: readonly string[], body: string): Uint8Array {

@@ -1,4 +1,4 @@
-/** The records inside the tunnel: each sealed, with a random pad that hides how long its payload is. */
+/** The frames inside the tunnel. Each is sealed, with a random pad that hides its payload's length. */
 import { randomBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { aeadOpener, aeadSealer, hkdf, sha256 } from '@tarvesk/crypto/primitives';
 

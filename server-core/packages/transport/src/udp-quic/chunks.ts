@@ -1,4 +1,4 @@
-/** Frames larger than a datagram: cut by the sender, put together by the receiver. */
+/** Cuts frames that are larger than a datagram, and puts them together again. */
 import { concatBytes } from '@tarvesk/crypto/bytes';
 
 const CHUNK_HEADER_BYTES = 4;
@@ -37,7 +37,7 @@ export class Reasm {
   accept(body: Uint8Array): Uint8Array | null {
     const [low = 0, high = 0, index = 0, count = 0] = body;
     const length = body.length - CHUNK_HEADER_BYTES;
-    // Senders cut their frames smaller: this chunk is a stranger's.
+    // No client sends such a chunk, so it comes from a stranger.
     if (length < 0 || length > CHUNK_BYTES || index >= count) return null;
     const data = body.subarray(CHUNK_HEADER_BYTES);
     if (count === 1) return data;

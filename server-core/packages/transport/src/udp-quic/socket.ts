@@ -25,14 +25,14 @@ export async function openUdpSocket(
     try {
       onDatagram(datagram, from);
     } catch {
-      // Whatever a stranger sent, the next datagram may be a good one.
+      // A datagram that can't be read, as from a stranger, doesn't end the socket.
     }
   });
   socket.bind(port, host, bound.resolve);
   try {
     await bound.promise;
   } catch (error) {
-    // Callers try again for as long as the port is taken.
+    // Closes the socket, since callers open a new one as long as the port is taken.
     socket.close();
     throw error;
   }

@@ -27,7 +27,7 @@ export interface DesktopUpdate {
   percent: number;
 }
 
-/** One step of an update, told to the page. */
+/** News for the dashboard page about one step of an update. */
 export interface UpdateNotice {
   readonly kind: 'checking' | 'none' | 'uptodate' | 'downloading' | 'ready' | 'error';
   readonly state: DesktopUpdate['state'];
@@ -46,7 +46,7 @@ export interface DesktopUpdaterOptions {
 
 export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>;
 
-/** A name that stays in its folder on every system. */
+/** Makes a package's name safe: on no system does it lead out of its folder. */
 export const safeName = (name: string): string =>
   name.replace(/[^\w. -]+/g, '_').replace(/^\.+/, '') || 'update';
 

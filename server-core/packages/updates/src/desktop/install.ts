@@ -15,7 +15,7 @@ export interface DesktopHost {
   exit(code: number): void;
   /** Quits as by the menu, which also ends the homeserver. */
   quit(): void;
-  /** Ends the homeserver before an exit that doesn't take the ordinary way. */
+  /** Ends the homeserver. Needed before `exit`, which, unlike `quit`, doesn't do it. */
   stopServer(): Promise<unknown>;
 }
 

@@ -31,7 +31,7 @@ interface Check {
   readonly feeds: readonly string[];
   /** The version of the running release. */
   readonly running: string;
-  /** Where the updater keeps its files. */
+  /** The folder with the updater's own files. */
   readonly folder: string;
   /** The administrator asks for the check. Then a release that was taken back is tried again at once. */
   readonly isAsked: boolean;

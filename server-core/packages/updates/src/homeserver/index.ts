@@ -67,7 +67,7 @@ export const bootOk = (options: {
 export const isRelease = (app: string): boolean =>
   existsSync(join(app, 'package.json')) && existsSync(join(app, 'packages/server'));
 
-/** Null when updates are off, or when this is no release. */
+/** Starts the updater. Null when updates are off, or when this is no release. */
 export function startAutoUpdate({
   cfg,
   version,

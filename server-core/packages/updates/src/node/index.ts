@@ -19,7 +19,7 @@ export interface NodeUpdateOptions {
   /** The `import.meta.url` of a module in the entry script's folder. */
   readonly entry: string;
   readonly version: string;
-  /** `data` of the release by default. */
+  /** The folder with the node's data. By default `data` in the release's folder. */
   readonly dataDir?: string;
   readonly log?: (line: string) => void;
   /** Whether the program answers on its own port. */
@@ -41,7 +41,7 @@ export function appDirOf({ bundle }: Pick<NodeProfile, 'bundle'>, entryPath: str
   }
 }
 
-/** Null outside a release. */
+/** Starts the updater. Null for a program outside a release. */
 export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions) {
   const { version, log = () => {}, fetch = globalThis.fetch } = options;
   const release = appDirOf(profile, fileURLToPath(options.entry));

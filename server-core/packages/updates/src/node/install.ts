@@ -90,7 +90,7 @@ async function prepare(profile: NodeProfile, app: string, root: string): Promise
     await cp(packages, join(root, 'packages'), { recursive: true, filter: isMissing });
 }
 
-/** Gives why the release isn't installed; nothing when it is, and the process about to end. */
+/** Returns why the release wasn't installed. Undefined when it was, and the process is about to end. */
 export async function installUpdate(
   { version, offers, url }: FoundRelease,
   { profile, version: from, app, keep, log, fetch, exit = process.exit }: NodeInstallation,

@@ -8,7 +8,7 @@ export interface NodeProfile extends Profile {
   readonly manifest: string;
   /** The name in the release's package.json. */
   readonly bundle: string;
-  /** Begins the names of its variables: `…_UPDATE_FEED`, `…_UPDATE_PUBKEY`, `…_UPDATE_NOW`. */
+  /** The beginning of the node's variables `…_UPDATE_FEED`, `…_UPDATE_PUBKEY` and `…_UPDATE_NOW`. */
   readonly env: 'DD' | 'URT';
   readonly probe: string;
   readonly folderWord: string;

@@ -12,7 +12,7 @@ export interface Pending {
   readonly from: string;
   /** The files and folders that were exchanged, at the top of the release's folder. */
   readonly entries: readonly string[];
-  /** The `entries` that the former release didn't have. */
+  /** Those of the `entries` that the former release didn't have. */
   readonly added: readonly string[];
   /** The folder of the prepared release, inside the update folder. If the exchange is undone, its files return there. */
   readonly root: string;

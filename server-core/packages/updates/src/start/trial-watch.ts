@@ -11,7 +11,7 @@ export const TRIAL = Symbol.for('tarvesk.trial');
 export interface Trial {
   /** The time of the installation. It tells which record on the disk belongs to this trial. */
   readonly at: number | undefined;
-  /** The release works. */
+  /** To be called when the new release works, so that it isn't ended. */
   passed(): void;
   /** Stops and continues the count of time. Only an older `start.mjs` has this. */
   pause?(on: boolean): void;
@@ -22,7 +22,7 @@ export function watchTrial(
   limitMs = LIMIT_MS,
 ): Trial {
   let waited = 0;
-  // Ticks are counted, and not the time: a machine that slept, or a long change of the database, ends no program.
+  // Counts ticks and not the time: a computer that slept, or a long change of the database, must not end the program.
   const timer = setInterval(() => {
     waited += TICK_MS;
     if (waited < limitMs) return;

@@ -116,7 +116,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
 
   function judgeHangup(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {
     const call = heldOf(event);
-    // A device that stopped ringing must not end the call that another one took.
+    // A device of the peer that stopped ringing must not end the call that another one took.
     const isOfOther = call?.answeredBy && device && device !== call.answeredBy;
     if (isOfOther || unseen.has(keyOf(peer, callId))) {
       event._ignore = true;

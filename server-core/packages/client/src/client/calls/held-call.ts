@@ -48,7 +48,7 @@ export class HeldCall {
     return this.step(leg.connect());
   }
 
-  /** Waits for a step of the set-up, no longer than the call lives. */
+  /** Waits for a step of the set-up, unless the call ends before. */
   step<T>(work: Promise<T>): Promise<T> {
     return unlessAborted(this.#stop.signal, work);
   }

@@ -1,4 +1,4 @@
-/** Where a call of this account meets: relay addresses, tickets and UDP nodes, as its homeserver names them. */
+/** Asks the homeserver for all that calls need to meet: relay addresses, tickets and UDP nodes. */
 import { pingNodes, REFLECTOR_PORT, UDP_RELAY_PORT, type UdpNode } from '@tarvesk/transport';
 import { addressIn, CLIENT, type Fields, isFields, listOf, nonEmpty, textOr, textsOf } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';

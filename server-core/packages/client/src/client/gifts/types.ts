@@ -1,4 +1,4 @@
-/** Gifts: bought at the wallet service, told in the chat. */
+/** Gifts: users buy them at the wallet service, and the chat tells of them. */
 import type { Fields } from '@tarvesk/wire';
 
 export type GiftFile =

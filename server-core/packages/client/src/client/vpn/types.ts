@@ -1,4 +1,4 @@
-/** The network's VPN: the wallet service finds relays and exits, the tunnel is the host's. */
+/** The network's VPN: the wallet service finds relays and exits, and the host app makes the tunnel. */
 import type { Fields } from '@tarvesk/wire';
 
 export interface VpnMembers {
@@ -16,7 +16,7 @@ export interface VpnMembers {
   /** The host app's own VPN service signs orders with these. The seed is a private key: keep it protected, never log it. */
   vpnCreds(): { bankUrl: string; userId: string; tovelSeed: string };
 
-  /** Never raises; `disabled` tells an exit to stop serving. */
+  /** Never throws. In the reply, `disabled` tells the exit to stop serving. */
   vpnExitAnnounce(body: Fields): Promise<Fields>;
   vpnExitUsage(exitId: unknown, items: readonly { userId: string; bytes: number }[]): Promise<Fields>;
   /** Measures the line of this device's exit, in Mbit/s. */

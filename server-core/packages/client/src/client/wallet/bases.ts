@@ -6,7 +6,7 @@ import { timeoutSignal } from '../../util/timeout-signal.ts';
 import { offline } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';
 
-/** A proxy's own answers when it could not reach the service. */
+/** Statuses by which a proxy says that it could not reach the service. */
 const UNREACHED: ReadonlySet<number> = new Set([502, 503, 504, 521, 522, 523]);
 /** A request is given up this long after its time-out, since an abort doesn't end every stuck connection. */
 const GUARD_MS = 1500;

@@ -1,4 +1,4 @@
-/** When an account has to show itself to the wallet service again. Pure: the host keeps the record. */
+/** Decides when an account has to register at the wallet service again. The host app keeps the record. */
 import { DAY_MS } from '@tarvesk/basics';
 
 export const BANK_CHECK_RETRY_MS = DAY_MS;

@@ -32,7 +32,7 @@ export interface WalletMembers {
 
   tovelPubHex(): string;
 
-  /** Never raises. False: the account is not on record. */
+  /** Never throws. False: the account is not on record. */
   bankRegister(): Promise<boolean>;
   /** Registers every account once and confirms it now and then. The host stores `rec`. */
   bankCheckIn(
@@ -43,9 +43,9 @@ export interface WalletMembers {
   /** 0 also when the service gives no answer. */
   bankBalance(): Promise<number>;
   wallet(): Promise<{ balance: number; tx: never[] }>;
-  /** `before`: the id of the oldest entry shown. */
+  /** Reads entries that are older than `before`, the id of the oldest one that is shown. */
   bankHistory(options?: { before?: unknown; limit?: number }): Promise<BankHistory>;
-  /** A failure raises, and then nothing was transferred, except with the code "outcome-unknown". */
+  /** If this throws, nothing was transferred, except with the code "outcome-unknown". */
   sendTovels(to: string, amount: number): Promise<{ ok: true; balance: number }>;
   buyTovels(amount: number, method?: string, extra?: unknown): Promise<Fields>;
   tovelsPayUrl(ref: unknown): Promise<Fields>;
@@ -56,7 +56,7 @@ export interface WalletMembers {
   xmrWalletRename(walletId: unknown, label: unknown): Promise<Fields>;
   xmrWalletAddress(walletId: unknown): Promise<Fields>;
   xmrWalletHistory(walletId: unknown): Promise<Fields>;
-  /** Between wallets that the service keeps. */
+  /** Sends Monero between two wallets that the service keeps. */
   xmrSendInternal(transfer: {
     fromWalletId: unknown;
     toUser: unknown;

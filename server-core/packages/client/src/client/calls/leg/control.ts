@@ -3,7 +3,7 @@ export const CTRL = 7;
 
 /** Asks the peer for a keyframe. */
 export const CTRL_PLI = 1;
-/** The bodies of these two belong to the host's media engine. */
+/** Two messages whose bodies belong to the host app's media engine. */
 export const CTRL_NACK = 2;
 export const CTRL_REPORT = 3;
 /** The sender's UDP candidates. The host hands them on: `call.addPeerCandidates(payload.subarray(2))`. */

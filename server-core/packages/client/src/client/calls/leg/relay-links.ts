@@ -13,9 +13,9 @@ const HEAD_START_MS = 1000;
 const MAX_OTHERS = 4;
 /** A relay that has closed a link may be restarting, or refuse the call. So it is tried again, but only a few times. */
 const RETRIES_MS = [500, 1000, 2000, 4000];
-/** A relay that has brought the peer's frames is tried until the call ends: control messages need it, whatever media take. */
+/** A relay that has brought the peer's frames is tried until the call ends: control messages always need a relay. */
 const PROVEN_RETRY_MS = 3000;
-/** Media that is late by so much is worthless. */
+/** A relay connection that has so many unsent bytes gets no more frames: late media is worthless. */
 const MAX_BACKLOG_BYTES = 4 * 1024 * 1024;
 
 interface Slot {
@@ -31,7 +31,7 @@ interface Slot {
 export interface RelayLinksOptions {
   readonly candidates: readonly RelayCandidate[];
   open(address: RelayAddress, on: RelayLinkEvents, signal: AbortSignal): Promise<RelayLink>;
-  /** The first thing that each connection sends. */
+  /** Sends the first frame of a connection, which names the call. */
   join(link: RelayLink): void;
   /** `accept` tells that the frame was the other side's. */
   onFrame(frame: Uint8Array, accept: () => void): void;
