@@ -255,6 +255,7 @@ test('while a call runs a file goes up in small pieces, one at a time', async (t
   const bytes = fileOf(96 * KIB);
   const blob = await client.media.uploadFile(bytes, {}, null);
   assert.deepEqual(server.log, ['chunk 0', 'chunk 65536', 'finish']);
+  assert.equal(blob.enc, 2);
   client.setCallShaping({ active: false });
   assert.equal(client.media.isCallRunning(), false);
   same(await client.fetchAttachment({ ...blob, size: bytes.length }), bytes);

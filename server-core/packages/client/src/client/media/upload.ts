@@ -235,10 +235,12 @@ export function uploads(c: Client) {
 
 /** The one place that decides how a file goes up. */
 export const uploadChoice = (c: Client): Pick<Media, 'uploadFile' | 'uploadPreview'> => ({
-  uploadFile: (bytes, { mime = '', onProgress, isCancelled }, group) =>
-    bytes.length < PARTS_MIN
-      ? c.uploadBlob(bytes, mime, group)
-      : c.uploadBlobChunked(bytes, mime, { onProgress, isCancelled, group }),
+  uploadFile(bytes, { mime = '', onProgress, isCancelled }, group) {
+    if (bytes.length < PARTS_MIN) return c.uploadBlob(bytes, mime, group);
+    // Sealing a photo as a whole would interrupt the sound of a running call.
+    const enc = c.media.isCallRunning() ? 2 : null;
+    return c.uploadBlobChunked(bytes, mime, { onProgress, isCancelled, group, enc });
+  },
 
   async uploadPreview({ thumb, thumbBytes, thumbW = 0, thumbH = 0 }, group) {
     if (thumb) {
