@@ -79,8 +79,8 @@ export function createSteps(parts: StepParts) {
   }
 
   /**
-   * Moves one group of files after the other. A group that fails is noted, and tried last in the next run. `reason` stands
-   * before the error; without it, the file's id does.
+   * Moves one group of files after the other. A group that fails is noted, and tried last in the next run. `reason`
+   * stands before the error; without it, the file's id does.
    */
   async function each(
     groups: readonly Group[],

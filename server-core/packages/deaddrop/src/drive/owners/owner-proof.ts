@@ -22,7 +22,7 @@ export interface OwnerProofNeeds {
   now?: (() => number) | undefined;
 }
 
-/** Finds the names whose chunks a request may give back. None unless it is signed with the key `named` or the domain's. */
+/** Finds the names whose chunks a request may give back. It must be signed with the key `named`, or with the domain's. */
 export const createOwnerProof =
   ({ serverKey, isOwner, now = Date.now }: OwnerProofNeeds) =>
   async (
