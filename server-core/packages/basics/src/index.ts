@@ -13,7 +13,6 @@ export * from './in-parallel.ts';
 export * from './joined.ts';
 export * from './json.ts';
 export * from './owner-tree.ts';
-export * from './pace.ts';
 export * from './sizes.ts';
 export * from './time.ts';
 export * from './turns.ts';

@@ -109,17 +109,6 @@ export class OwnerTree {
   }
 
   /**
-   * The heaviest owner, if `owner` would still weigh less with `by` more; otherwise `[]`. The widest groups in which the two
-   * differ are compared.
-   */
-  heavierThan(owner: Owner, by: number): Owner {
-    const heaviest = this.heaviest();
-    const parting = heaviest.findIndex((name, depth) => name !== owner[depth]) + 1;
-    const weightIn = (path: Owner): number => this.weightOf(path.slice(0, parting));
-    return parting > 0 && weightIn(heaviest) > weightIn(owner) + by ? heaviest : [];
-  }
-
-  /**
    * The owner who weighs least in `had`, where the widest groups are compared first. Owners and groups that aren't `isOpen`
    * are left out.
    */
