@@ -94,8 +94,6 @@ export function createBackups(needs: BackupNeeds) {
 
   async function runDrive(snapshot: Pick<Snapshot, 'file' | 'at'>) {
     if (!coldTier || (await coldTier.isThere()) === false) throw new Error('Tarvesk-Drive не подключён');
-    // This server is itself a copy of one that runs. Its backup would push out those of the living server.
-    if (await federation.isDouble()) throw new Error('по адресу сервера отвечает другой');
     const key = backupKey(store);
     const index = snapshots.indexOf(snapshot);
     function keep(all: readonly BackupDriveEntry[], most: number): BackupDriveEntry[] {

@@ -60,7 +60,6 @@ export function createColdTier(needs: TierNeeds) {
       return new Set([...ids].filter((id) => backups.includes(id) || storage.index.needsChunk(id)));
     },
     backupTimes,
-    isDouble: federation.isDouble,
     released: disks.pinRemove,
     now,
   });

@@ -25,15 +25,12 @@ interface ReleaseNeeds {
   named: (ids: ReadonlySet<string>) => ReadonlySet<string> | undefined;
   /** When the kept backups were made. */
   backupTimes: () => readonly number[];
-  /** Whether another homeserver runs with a copy of the same database, and still needs the chunks. */
-  isDouble: () => Promise<boolean>;
   released: (ids: readonly string[]) => void;
   now: () => number;
 }
 
 export function createReleases(needs: ReleaseNeeds) {
-  const { store, nodes, owners, federation, confirmIndex, named, backupTimes, isDouble, released, now } =
-    needs;
+  const { store, nodes, owners, federation, confirmIndex, named, backupTimes, released, now } = needs;
   let unconfirmed: string[] = [];
   let batches: Batch[] = [];
 
@@ -126,7 +123,7 @@ export function createReleases(needs: ReleaseNeeds) {
     async flushDeletes(): Promise<number> {
       abandon([]);
       freeHeld();
-      if (store.countChunks('delete') === 0 || (await isDouble())) return 0;
+      if (store.countChunks('delete') === 0) return 0;
       const fresh = nextBatch();
       const silent = new Set<string>();
       if (fresh) {

@@ -12,7 +12,6 @@ import { createAttempt } from './attempt.ts';
 import { createActingDomain, createBinding } from './binding.ts';
 import { createCallerLimit } from './caller-limit.ts';
 import { createCheck } from './check.ts';
-import { createDoubleCheck } from './double.ts';
 import { createGate } from './gate.ts';
 import { createMediaPull } from './media-pull.ts';
 import { createMediaPush } from './media-push.ts';
@@ -91,7 +90,6 @@ export function createFederation(needs: FederationNeeds) {
     ...sending,
     ...createGate({ ...needs, fedCheck }),
     ...createBinding({ rules, limited, ask: sending.federationGet }),
-    ...createDoubleCheck({ ...needs, ask: sending.federationGet }),
     drainOutbox,
     ...mediaPush,
     ...createMediaReceive(needs),

@@ -7,12 +7,6 @@ import { reportsStats, startStats } from '../reports/stats.ts';
 import type { Services } from '../services.ts';
 import type { Area, Home } from './home.ts';
 
-/**
- * A packet waits so long for the question whether this server has a double. Many servers can't reach themselves by
- * their own address.
- */
-const DOUBLE_MS = 3000;
-
 export interface DeadDropNeeds extends Pick<Home, 'identity' | 'folder' | 'http' | 'take'> {
   readonly services: Services;
   /** The log without the server's tag, since these lines name the server themselves. */
@@ -38,9 +32,6 @@ export function openDeadDrops({ services, identity, folder, http, take, print }:
     // A packet is answered as if its sender had posted it. The mark in its header tells the federation gate that it
     // may be old.
     async receive({ path, body, from }, signer) {
-      // Another server stands at this one's address with the same keys. It would never see a packet that is taken
-      // here.
-      if (await federation.isDouble(DOUBLE_MS)) return null;
       const { status, body: data } = await take({
         method: 'POST',
         url: path,

@@ -36,7 +36,6 @@ test('chunks stay in the queue until every node has heard of them, or was silent
     confirmIndex: () => {},
     named: (ids) => new Set(named.filter((id) => ids.has(id))),
     backupTimes: () => backups,
-    isDouble: async () => false,
     released: () => {},
     now: () => clock,
   });

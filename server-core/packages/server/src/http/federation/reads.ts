@@ -5,12 +5,7 @@ import { fedGet, fedPost, type Routes } from '../route.ts';
 
 const MAX_USERS = 500;
 
-export const readRoutes: Routes = ({
-  store,
-  federation,
-  rules: { isLocal, isUserOf },
-  presence: { presenceView },
-}) => [
+export const readRoutes: Routes = ({ store, rules: { isLocal, isUserOf }, presence: { presenceView } }) => [
   fedPost('presence-batch', async ({ body }) => {
     const { userIds } = await body();
     const asked: unknown[] = Array.isArray(userIds) ? userIds.slice(0, MAX_USERS) : [];
@@ -34,10 +29,7 @@ export const readRoutes: Routes = ({
     return { userId, ...(isLocal(userId) ? presenceView(userId, viewer) : UNKNOWN) };
   }),
   fedGet('verify', ({ query }) => {
-    const id = query.get('id') ?? '';
-    const pending = store.fedPendingGet(id);
-    if (pending) return { ok: true, path: pending.path, hash: pending.hash };
-    const proof = federation.proofFor(id);
-    return { ok: false, ...(proof && { proof }) };
+    const pending = store.fedPendingGet(query.get('id') ?? '');
+    return pending ? { ok: true, path: pending.path, hash: pending.hash } : { ok: false };
   }),
 ];
