@@ -32,7 +32,7 @@ export interface OwnOffer {
 export interface CallMembers {
   /** Rings the peer's devices. Wait for the "answer" with the `callId` of the result. */
   startCall(peer: string, options?: CallSetup & { readonly video?: boolean }): Promise<StartedCall>;
-  /** `offer` is the event's `call`. */
+  /** Takes a call. `offer` is the field `call` of the event that announced it. */
   acceptCall(peer: string, offer: Fields, options?: CallSetup): Promise<Call>;
   /** Sends the offer alone, for host apps that carry the media themselves. */
   callOffer(

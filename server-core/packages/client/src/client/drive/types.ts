@@ -13,7 +13,7 @@ export type ReachDrive = (
   options?: Pick<TransportOptions, 'onStat'>,
 ) => Promise<ChunkTransport>;
 
-/** For other areas of the client. */
+/** What other areas of the client use of the drive. */
 export interface Drive {
   readonly reach: ReachDrive;
   /** Chunks that this device has stored within a day. A clean-up spares them: no message or backup may name them yet. */

@@ -19,7 +19,7 @@ function ask(source: unknown): number {
 export class CallPace {
   private readonly shape: CallShape;
   private readonly cap: number;
-  /** Bytes a second. */
+  /** The upload's pace in bytes a second. */
   private rate: number;
 
   constructor(shape: CallShape) {

@@ -67,7 +67,6 @@ export function forwardedRecord(
   const fw = fwdRef(options?.fwd);
   return {
     ...fileOf(att),
-    // The homeserver that has the file.
     origin: att._origin || att.origin || ownDomain,
     ...(fw && { fw }),
     ...(caption && { caption: String(caption).slice(0, MAX_CAPTION) }),

@@ -8,7 +8,7 @@ import type { MediaGroup } from './types.ts';
 
 const DEFAULT_DRIVE_DAYS = 7;
 
-/** The body fields of an upload. */
+/** The fields of an upload that name the file's chat. */
 export const mediaTagBody = (group: MediaGroup | null | undefined): object => ({ ...group });
 
 /** The tag of a file in a direct chat. In Favourites the user is his own peer. */

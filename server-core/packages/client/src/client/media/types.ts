@@ -174,7 +174,7 @@ export interface MediaMembers {
   mediaRefused(from: string, att: Fields): boolean;
 }
 
-/** For other areas of the client. */
+/** What other areas of the client use of attachments. */
 export interface Media {
   /** Uploads a file in one request or in parts, whichever suits its size. */
   uploadFile(bytes: Uint8Array, options: AttachmentOptions, group: MediaGroup | null): Promise<UploadedBlob>;

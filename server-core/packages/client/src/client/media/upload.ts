@@ -233,7 +233,7 @@ export function uploads(c: Client) {
   } satisfies Partial<MediaMembers>;
 }
 
-/** The one place that decides how a file goes up. */
+/** Decides how a file goes up: in one request, or in parts. */
 export const uploadChoice = (c: Client): Pick<Media, 'uploadFile' | 'uploadPreview'> => ({
   uploadFile(bytes, { mime = '', onProgress, isCancelled }, group) {
     if (bytes.length < PARTS_MIN) return c.uploadBlob(bytes, mime, group);

@@ -123,7 +123,7 @@ export class Call {
     if (!this.#udp?.send(packet)) this.#links.send(packet);
   }
 
-  /** The payload begins with 7. It always travels over the relay. */
+  /** Sends a control message, whose payload begins with 7. It always travels over the relay. */
   sendCtrl(payload: Uint8Array): void {
     if (!this.#isJoined) return;
     this.#links.send(this.#sealControl(payload));
@@ -175,7 +175,7 @@ export class Call {
     link.sendFrame(frame);
   }
 
-  /** True when the frame was the peer's. */
+  /** Takes a frame from a relay or over UDP. False when it was not the peer's. */
   #receive(frame: Uint8Array, overUdp = false): boolean {
     if (this.#hasEnded) return false;
     this.rawIn++;

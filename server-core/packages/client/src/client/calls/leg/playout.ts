@@ -36,7 +36,7 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
   }
 
   function skipHoles(): void {
-    // Timers may come a little early.
+    // A timer may fire a millisecond early.
     for (let [oldest] = waiting.values(); oldest !== undefined && now() - oldest >= WAIT_MS - 1; ) {
       buffer.skipHole();
       [oldest] = waiting.values();

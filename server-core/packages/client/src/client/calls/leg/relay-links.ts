@@ -9,7 +9,7 @@ import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from '.
 
 /** A relay that hasn't answered by now isn't waited for: the next is tried too. Where many are blocked, that saves minutes. */
 const HEAD_START_MS = 1000;
-/** Relays in use beside the one that connected first. */
+/** So many relays are used beside the one that connected first. */
 const MAX_OTHERS = 4;
 /** A relay that has closed a link may be restarting, or refuse the call. So it is tried again, but only a few times. */
 const RETRIES_MS = [500, 1000, 2000, 4000];
@@ -33,13 +33,13 @@ export interface RelayLinksOptions {
   open(address: RelayAddress, on: RelayLinkEvents, signal: AbortSignal): Promise<RelayLink>;
   /** Sends the first frame of a connection, which names the call. */
   join(link: RelayLink): void;
-  /** `accept` tells that the frame was the other side's. */
+  /** Takes a frame of the relay. `accept` is to be called when the other side had sent it. */
   onFrame(frame: Uint8Array, accept: () => void): void;
   log(line: string): void;
 }
 
 export interface RelayLinks {
-  /** The candidate that connected first. */
+  /** The relay that connected first. */
   readonly used: string | null;
   readonly current: RelayLink | null;
   readonly count: number;

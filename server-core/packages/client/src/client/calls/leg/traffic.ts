@@ -1,6 +1,6 @@
 /** The bytes of all calls of this process. The host adds them to the client's traffic meter as "call". */
 
-/** An allowance for the framing of the transports. */
+/** Bytes that the transport adds to each frame, roughly. */
 export const FRAME_OVERHEAD = 8;
 
 const moved = { rx: 0, tx: 0 };

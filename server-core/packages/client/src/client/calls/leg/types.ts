@@ -36,7 +36,7 @@ export interface UdpSettings extends PathHooks {
 export interface CallOptions extends LegHooks, Pick<PathHooks, 'log'> {
   readonly callId: string;
   readonly mediaKey: Uint8Array;
-  /** Counts only when `relays` is empty. */
+  /** A single relay, for hosts that give no list in `relays`. */
   readonly relay?: RelayCandidate | null;
   readonly relays?: readonly RelayCandidate[];
   readonly ticket?: string | null;
