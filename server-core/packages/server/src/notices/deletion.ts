@@ -15,7 +15,7 @@ import type { DeleteOutcome, NoticeParts } from './types.ts';
 interface Message {
   readonly msgId: string;
   readonly author: string;
-  /** Null in a direct chat. */
+  /** The room, or null for a direct chat. */
   readonly roomId: string | null;
   /** The two people of a direct chat. In Favourites it is one person. */
   readonly parties: readonly string[];

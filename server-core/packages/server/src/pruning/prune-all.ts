@@ -15,7 +15,7 @@ interface PruneCounts {
   media: 0;
   groupMedia: number;
   dmMedia: number;
-  /** Posts of rooms on this homeserver. */
+  /** The number of deleted posts, of rooms on this homeserver. */
   journal: number;
 }
 

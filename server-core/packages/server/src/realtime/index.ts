@@ -1,2 +1,2 @@
-/** The open sockets of this homeserver's users. */
+/** The live connections of this homeserver's users. */
 export type { Live } from './live.ts';

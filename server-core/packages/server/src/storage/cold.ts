@@ -9,7 +9,7 @@ interface DriveCandidates {
   delayMs: number;
   limit?: number;
   cacheGraceMs?: number;
-  /** With files that have no drive days. */
+  /** Includes files that have no drive days. */
   all?: boolean;
 }
 

@@ -31,7 +31,7 @@ export interface StorageOptions {
 const DEFAULT_FOLDER = './data/media';
 export const INDEX_FILE = 'tarvesk-media-index.sqlite';
 export const INDEX_COPY = `${INDEX_FILE}.previous`;
-/** The log of the index may grow so long. */
+/** So much room is kept on the disk for the log of the index, which may grow so long. */
 const RESERVE_BYTES = 8 * MIB;
 const AGAIN_MS = 20_000;
 

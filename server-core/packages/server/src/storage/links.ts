@@ -31,7 +31,7 @@ export async function syncNames(folder: string): Promise<void> {
   try {
     await names?.sync();
   } catch {
-    // Some systems can't do that.
+    // Some systems can't write names to the disk on request.
   } finally {
     await names?.close();
   }

@@ -114,7 +114,7 @@ export interface Kind {
   path: string;
   place: number;
   by: string;
-  /** The database gives it as 0 or 1. */
+  /** True for files of other homeservers. The database gives 0 or 1. */
   isForeign: boolean | number;
 }
 
@@ -246,7 +246,7 @@ export class MediaIndex {
     await this.reached();
   }
 
-  /** Says which version counts, for a file that was announced. */
+  /** Says which version of an announced file counts until the new one has taken its place. */
   show(id: string, entry: MediaIndexEntry | undefined): void {
     const shown = this.#shown.get(id);
     if (shown) shown.entry = entry;

@@ -6,7 +6,7 @@ import { chatOf, isSafeId, type Told, tagOf } from './tags.ts';
 
 /** Other homeservers may try for days to send a copy. By then they have heard of the deletion themselves. */
 const REMEMBERED_MS = 24 * 3_600_000;
-/** As many files as a few of the largest deletions name. */
+/** How many deletions are remembered. The largest chats have thousands of files. */
 const MAX_REMEMBERED = 20_000;
 
 /** What is known of a file that is on its way. */

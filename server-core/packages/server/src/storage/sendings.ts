@@ -17,7 +17,7 @@ const FILES_A_TURN = 20;
 const MAX_SENDINGS = 1000;
 
 interface RemoveOptions {
-  /** The file leaves only this chat. */
+  /** Only this chat loses the file. */
   readonly chat?: string | undefined;
   /** Whether the user may delete other people's messages in a room. */
   readonly moderates?: (roomId: string) => boolean;

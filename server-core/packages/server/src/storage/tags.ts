@@ -44,7 +44,7 @@ export function driveDaysOf(value: unknown): number | undefined {
 /** The chat and drive days of a file, as a client or another homeserver states them. */
 export type Told = { readonly [Name in keyof MediaTags]?: unknown };
 
-/** Checks them, and leaves out what is invalid. */
+/** Checks what was stated about a file's chats, and leaves out what is invalid. */
 export function tagOf({ room, rdd, dm, own, msg }: Told = {}): MediaTags {
   const tags: MediaTags = {};
   if (typeof room === 'string' && ROOM_RE.test(room)) tags.room = room;

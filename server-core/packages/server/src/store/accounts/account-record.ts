@@ -19,7 +19,7 @@ export interface PendingDeletion {
   at: number;
   rooms?: { roomId: string; action: 'transfer' | 'auto' | 'delete'; to?: string }[];
   remoteRooms?: string[];
-  /** An administrator has decided it. */
+  /** Set when an administrator has decided to delete the account. */
   byAdmin?: true;
 }
 

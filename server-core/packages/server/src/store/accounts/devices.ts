@@ -67,12 +67,12 @@ export const deviceOps = (core: StoreCore) => {
       });
     },
 
-    /** All about the devices, for their user. */
+    /** The user's devices, with all that the user may know of them. */
     getDevices: (userId: string): DeviceRecord[] =>
       core._all`SELECT ${toOwn.names}, info FROM devices
         WHERE userId = ${userId} AND revoked = 0`.map(toRecord),
 
-    /** Only the keys of the devices, for everybody else. */
+    /** The same devices with their keys alone, for everybody else. */
     deviceKeysOf: (userId: string) =>
       core._all`SELECT ${toKeys.names} FROM devices WHERE userId = ${userId} AND revoked = 0`.map(toKeys),
 

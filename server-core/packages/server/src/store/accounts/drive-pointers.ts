@@ -27,7 +27,7 @@ const toPin = reading({
   at: num,
   have: num,
   total: num,
-  /** 0 until the drive has reported. */
+  /** When the drive last reported; 0 before its first report. */
   reportAt: num,
   /** The node through which the drive last reported. */
   nodeSeen: textOrNull,

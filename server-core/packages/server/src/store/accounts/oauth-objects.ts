@@ -31,7 +31,7 @@ export const oauthObjectOps = (core: StoreCore) => ({
   oauthDel: (kind: string, id: string): number =>
     core._run`DELETE FROM oauth WHERE kind = ${kind} AND id = ${id}`,
 
-  /** Last written first. */
+  /** All objects of a kind. The one that was written last comes first. */
   oauthList(kind: string, owner?: string | null): (OauthObject & { id: string })[] {
     const rows = owner
       ? core._all`SELECT id, owner, data, at FROM oauth WHERE kind = ${kind} AND owner = ${owner}

@@ -11,14 +11,14 @@ interface WalletNote {
 }
 
 interface WalletEntry extends WalletNote {
-  /** Negative when the user has paid. */
+  /** What was paid. Negative when this user has paid it. */
   amount: number;
   at: number;
 }
 
 export interface WalletRecord {
   balance: number;
-  /** Newest first. */
+  /** The latest payments, newest first. */
   tx: WalletEntry[];
 }
 

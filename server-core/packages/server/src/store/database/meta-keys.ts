@@ -44,7 +44,7 @@ const SERVER_KEYS = [
   'drive:ended',
 ] as const;
 
-/** Keys that are followed by an id. */
+/** Beginnings of keys that end with an id, such as that of a user. */
 const PREFIXES = {
   /** Deleted with the user's account. */
   user: [

@@ -39,5 +39,5 @@ const LASTING = [
   'legacy-evt',
 ].map((name) => FEDERATION + name);
 export const isLasting = (path: string): boolean => LASTING.includes(path);
-/** The same test in SQL. */
+/** The same test as `isLasting`, in SQL. */
 export const LASTS = `path IN (${LASTING.map((path) => `'${path}'`).join()})`;

@@ -29,7 +29,7 @@ export interface MediaItem extends Waiting {
 
 export type OutboxItem = PostItem | MediaItem;
 
-/** `place` is its place in the queue. */
+/** A request with its place in the queue. */
 export type QueuedPost = PostItem & { readonly place: number };
 
 /** A request that changes a setting of a direct chat. */

@@ -13,7 +13,7 @@ export const toEntry = reading({
   msgId: textOrNull,
   /** The only device that gets this copy. Null means all devices of the account. */
   toDevice: textOrNull,
-  /** Null when the stored text is unreadable. */
+  /** The message itself. Null when its stored text is unreadable. */
   envelope: (text): Envelope | null => readJson(text, null),
 });
 export type HistoryEntry = ReturnType<typeof toEntry>;

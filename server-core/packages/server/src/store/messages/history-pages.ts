@@ -15,7 +15,7 @@ interface PageRequest {
   roomId?: string | null;
   before?: number;
   after?: number;
-  /** A history number or a message id. */
+  /** The message around which the page lies: its history number or its id. */
   around?: string | number | null;
   limit?: number;
   limitBefore?: number;
