@@ -56,9 +56,7 @@ export interface HttpClient {
    * A GET for large files: `timeoutMs` covers the time up to the headers. After that the reply may take as long as it
    * needs, but breaks off when it all but stands still.
    */
-  open(
-    request: Pick<HttpRequest, 'url' | 'headers' | 'timeoutMs' | 'allowPrivate'> & { signal?: AbortSignal },
-  ): Promise<HttpStream>;
+  open(request: Pick<HttpRequest, 'url' | 'headers' | 'timeoutMs' | 'allowPrivate'>): Promise<HttpStream>;
   /** Ends all connections, those in use as well. */
   close(): void;
 }
@@ -102,14 +100,9 @@ export function createHttpClient({
     }
   }
 
-  async function open({
-    timeoutMs,
-    signal,
-    ...options
-  }: Parameters<HttpClient['open']>[0]): Promise<HttpStream> {
+  async function open({ timeoutMs, ...options }: Parameters<HttpClient['open']>[0]): Promise<HttpStream> {
     const deadline = new AbortController();
     const timer = setTimeout(() => deadline.abort(timedOut()), timeoutMs);
-    signal?.addEventListener('abort', () => deadline.abort(signal.reason));
     try {
       const body = await answerTo(options, deadline.signal);
       breakOffWhenStalled(body);

@@ -215,7 +215,7 @@ export function createPeerAddress({ cfg, http, store, lookup = createHostLookup(
   /** Opens the answer to a GET for a large file. It is read from its headers on. */
   async function open(
     domain: string,
-    { path, ...request }: Pick<PeerRequest, 'path' | 'headers' | 'timeoutMs'> & { signal: AbortSignal },
+    { path, ...request }: Pick<PeerRequest, 'path' | 'headers' | 'timeoutMs'>,
   ): Promise<HttpStream> {
     const url = (await resolveBaseUrl(domain)) + path;
     return http.open({ url, ...request, allowPrivate: allowPrivate(domain) });

@@ -7,7 +7,6 @@ import { type TestContext, test } from 'node:test';
 import { isSignedText } from '@tarvesk/network';
 import { serve } from '../../../../../tests/ports.ts';
 import { newToken } from '../../src/accounts/index.ts';
-import { createFetchPlaces, type Fetch } from '../../src/federation/fetch-places.ts';
 import { makeRoom } from '../../src/rooms/index.ts';
 import { foreignId } from '../../src/storage/index.ts';
 import { outboxOf } from '../store/reading.ts';
@@ -26,15 +25,9 @@ async function twoServers(t: TestContext): Promise<[Network, Homeserver, Homeser
 }
 
 /** Downloads a file as a user of the server. */
-async function download(
-  { resolver }: Network,
-  server: Homeserver,
-  query: string,
-  range?: string,
-  userId = server.user(`reader${randomBytes(4).toString('hex')}`),
-) {
+async function download({ resolver }: Network, server: Homeserver, query: string, range?: string) {
   const token = newToken();
-  server.store.putToken(token, userId);
+  server.store.putToken(token, server.user(`reader${randomBytes(4).toString('hex')}`));
   const headers = { authorization: `Bearer ${token}`, ...(range && { range }) };
   return fetch(`${resolver[server.rules.domain]}/_tarvesk/client/v1/media/raw?${query}`, { headers });
 }
@@ -264,34 +257,22 @@ test('a jump to the end of a film does not wait for all that lies before it', as
   assert.deepEqual(await bytesOf(end), film.subarray(-100));
 });
 
-test('a server that never ends its files leaves places for other users, and changes no file that is here', async (t) => {
+test('a file that was sent ahead while it was fetched keeps what it gained here', async (t) => {
   const network = createNetwork();
   const two = await startHomeserver(t, network, 'two.test');
-  const replies: ServerResponse[] = [];
-  network.resolver['endless.test'] = await serve(t, (req, res) => {
-    if (!req.url?.includes('media?')) return res.writeHead(404).end();
+  const replied = Promise.withResolvers<ServerResponse>();
+  network.resolver['slow.test'] = await serve(t, (_req, res) => {
     res.writeHead(200, { 'content-length': 4 }).write('ab');
-    replies.push(res);
+    replied.resolve(res);
   });
-  const eve = two.user('eve');
-  const fetchFile = (n: number, userId?: string) =>
-    download(network, two, `id=film${n}&origin=endless.test`, 'bytes=0-1', userId);
-  const statuses = await Promise.all(
-    Array.from({ length: 201 }, async (_, n) => (await fetchFile(n, eve)).status),
-  );
-  assert.deepEqual(
-    statuses.filter((status) => status !== 206),
-    [503],
-  );
-  assert.equal((await fetchFile(999)).status, 206);
+  assert.equal((await download(network, two, 'id=film&origin=slow.test', 'bytes=0-1')).status, 206);
 
-  const copyOf = (n: number) => foreignId(`film${n}`, 'endless.test');
-  for (let n = 0; n < 21; n++) two.storage.putRaw(copyOf(n), Buffer.from('sent'), { dm: DM });
-  for (let n = 0; n < 21; n++) two.storage.keepAll([copyOf(n)]);
-  for (const reply of replies) reply.end('cd');
-  await until(() => two.storage.has(copyOf(999)));
+  const copy = foreignId('film', 'slow.test');
+  two.storage.putRaw(copy, Buffer.from('sent'), { dm: DM });
+  two.storage.keepAll([copy]);
+  (await replied.promise).end('cd');
   await until(() => !readdirSync(join(two.storage.paths[0] ?? '', 'tmp')).length);
-  const kept = two.storage.metaOf(copyOf(0));
+  const kept = two.storage.metaOf(copy);
   assert.deepEqual([kept?.keep, kept?.dm], [true, DM]);
 });
 
@@ -415,36 +396,4 @@ test('only the origin itself can say that a file is gone', async (t) => {
   assert.equal(await status(), 404);
   await one.goDark();
   assert.equal(await status(), 503);
-});
-
-test('places for fetches go to those who have few, and are lost by slow and unread ones', () => {
-  const places = createFetchPlaces();
-  const ends: string[] = [];
-  function fetchOf(userId: string, origin: string, rate = 0, isRead = true): () => void {
-    let bytes = 0;
-    const fetch: Fetch = {
-      userId,
-      origin,
-      bytes: () => (bytes += rate),
-      isRead: () => isRead,
-      end: () => ends.push(userId),
-    };
-    return places.take(fetch);
-  }
-  for (let n = 0; n < 200; n++) fetchOf(`eve${n % 10}`, `${n}.evil.test`, 1e6);
-  assert.throws(() => fetchOf('eve0', 'more.evil.test'), { status: 503 });
-  const giveBack = fetchOf('ann', 'good.test', 1e6);
-  assert.equal(ends.length, 1);
-  giveBack();
-
-  ends.length = 0;
-  fetchOf('slow', 'good.test', 1000);
-  places.look();
-  assert.deepEqual(ends, []);
-  places.look();
-  assert.deepEqual(ends, ['slow']);
-  fetchOf('left', 'good.test', 1e6, false);
-  places.look();
-  places.look();
-  assert.deepEqual(ends, ['slow', 'left']);
 });
