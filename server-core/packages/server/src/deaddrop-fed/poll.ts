@@ -18,7 +18,6 @@ import type { ServerIdentity } from '../identity.ts';
 import type { HandOver } from './hand-over.ts';
 import type { ListedBlob, NodeApi } from './node-api.ts';
 import type { DropNode, NodeSet } from './nodes.ts';
-import { requestId } from './request-id.ts';
 import { type DeaddropPacket, openPacket } from './seal.ts';
 
 /** Blobs and requests that were answered for good. Kept over restarts, so that none is carried out twice. */
@@ -73,8 +72,8 @@ interface PollingNeeds {
   log: (line: string) => void;
 }
 
-/** Names the request itself, which may also come in another blob or by the direct road. */
-const requestOf = ({ body }: DeaddropPacket): string => requestId(asText(fieldsOf(body._fsig).s));
+/** Names the request itself, which may also come in another blob. */
+const requestOf = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
 
 /** Names one node's copy: it may be damaged, while other nodes have the same blob whole. */
 const copyAt = (endpoint: string, msgId: string): string => `${endpoint} ${msgId}`;

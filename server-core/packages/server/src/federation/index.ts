@@ -38,7 +38,7 @@ export type * from './types.ts';
 
 interface FederationNeeds extends Pick<Services, 'cfg' | 'rules' | 'storage' | 'media' | 'now' | 'log'> {
   intake: Pick<Intake, 'records' | 'needful'>;
-  store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | '_unawaited' | 'addPeer'>;
+  store: FederationStore & RoomsNow & Pick<Store, '_meta' | '_together' | 'addPeer'>;
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
   dlvNotify: Delivery['dlvNotify'];
@@ -78,7 +78,7 @@ export function createFederation(needs: FederationNeeds) {
     retryPushes,
     lookAfterPlaced: createLookAfterPlaced({ ...needs, deadDrops, road, isVouchedFor: keys.isVouchedFor }),
   });
-  const check = createCheck({ ...needs, fedKeyOf: keys.fedKeyOf });
+  const check = createCheck({ rules, fedKeyOf: keys.fedKeyOf, now: needs.now });
   const fedCheck: typeof check = async (claim) => {
     const result = await check(claim);
     if (result.ok) keys.keep(result.origin);

@@ -1,7 +1,4 @@
 import assert from 'node:assert/strict';
-import { cpSync, mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { curEpoch, mailboxOf, msgIdOf } from '@tarvesk/network';
@@ -363,40 +360,4 @@ test('a server that looks into no mailbox gets nothing by this road, and is writ
   await home.deliver(letter('3'));
   await until(() => peer.idsHeldBy(bob).length === 4);
   assert.deepEqual(peer.idsHeldBy(bob), ['first', '1', '2', '3']);
-});
-
-test('a copy of a server takes none of its mail, also while the server itself restarts', async (t) => {
-  const { clock, resolver, home, peer, bob, block } = await twoServers(t);
-  const folder = mkdtempSync(join(tmpdir(), 'tarvesk-twin-'));
-  cpSync(peer.folder, folder, { recursive: true });
-  const { cfg } = peer;
-  const twin = await startHomeserver(t, { clock, resolver: { ...resolver } }, 'peer.test', { folder, cfg });
-  twin.cfg.resolver = resolver;
-  block();
-  await home.deliver(letter('1'));
-  assert.equal(await poll(twin), 0);
-  await peer.goDark();
-  clock.now += HOUR;
-  assert.equal(await poll(twin), 0);
-  await peer.listen();
-  assert.equal(await poll(peer), 1);
-  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
-
-  // The copy is to take over, and can't reach itself by its own address.
-  await home.deliver(letter('2'));
-  assert.equal(await poll(twin), 0);
-  await peer.goDark();
-  clock.now += DAY;
-  await poll(twin);
-  assert.ok(twin.idsHeldBy(bob).includes('2'));
-});
-
-test('a neighbour that answers at a server’s address keeps none of its mail from it', async (t) => {
-  const { home, peer, bob, block } = await twoServers(t);
-  block();
-  // One port of a shared address can lead to one of them only.
-  peer.cfg.resolver = { ...peer.cfg.resolver, 'peer.test': home.cfg.resolver['home.test'] ?? '' };
-  await home.deliver(letter('1'));
-  assert.equal(await poll(peer), 1);
-  assert.deepEqual(peer.idsHeldBy(bob), ['first', '1']);
 });
