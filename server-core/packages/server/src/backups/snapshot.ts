@@ -10,7 +10,8 @@ import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
 import type { CopyNews, CopyTask } from './backup-process.ts';
 
-const KEPT = 24;
+/** A snapshot is made every hour, so these reach back a day. `docs/operators.md` tells operators of both. */
+const KEPT_SNAPSHOTS = 24;
 /**
  * A copy ends after so long without progress. A slow disk gets the time in addition that it needs to read the
  * database once.
@@ -179,7 +180,7 @@ export function createSnapshots(needs: SnapshotNeeds) {
           before: list()[0]?.file,
         });
         renameSync(temporary, file);
-        for (const old of list().slice(KEPT)) await drop(old);
+        for (const old of list().slice(KEPT_SNAPSHOTS)) await drop(old);
         return { file, at, bytes, damage };
       } catch (error) {
         await remove(temporary);

@@ -9,7 +9,8 @@ import { isBarred, NOT_IN_ROOM } from './room-right.ts';
 
 const MAX_ENVELOPES = 64;
 const MAX_WAITING = 500;
-const HORIZON_MS = 400 * DAY_MS;
+/** How far ahead a message may be scheduled. Only the text of a time-locked one may wait longer. */
+const FURTHEST_MS = 400 * DAY_MS;
 /** How far a sending time may lie in the past: a client's clock or its line may be slow. */
 const LATE_MS = 60_000;
 
@@ -19,7 +20,7 @@ const scheduledId = (id: unknown): string =>
     .slice(0, 40) || randomHex(8);
 
 function sendTime({ at, mode, timelock }: Fields, now: number): number | null {
-  const latest = now + (timelock ? LONGEST_LOCK_MS : HORIZON_MS);
+  const latest = now + (timelock ? LONGEST_LOCK_MS : FURTHEST_MS);
   const wanted = Number(at) || 0;
   if (mode === 'online') return wanted || latest;
   return wanted >= now - LATE_MS && wanted <= latest ? wanted : null;

@@ -7,16 +7,16 @@ import { fieldsOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { HeldCall } from './held-call.ts';
 
-/** An offer that the homeserver has stored for so long is late: its caller has given up. */
-const STORED_MS = 60_000;
+/** Host apps let a call ring for so long, then they hang up. An offer that the homeserver has stored for longer is late. */
+const RINGING_MS = 60_000;
+/** A call by this device crosses the peer's call while it rings. Setting it up takes some seconds more. */
+const CROSSING_MS = RINGING_MS + 5000;
 /** An offer that its caller dates further back is late. Ten minutes, since the clocks of devices are wrong. */
 const WRITTEN_MS = 600_000;
 /** The end of a call is remembered for so long: it may arrive before the call's offer. */
 const ENDED_MS = 600_000;
 const MAX_ENDED = 1000;
 const MAX_HELD = 100;
-/** Host apps ring for a minute. An own call that is older no longer crosses the peer's. */
-const RINGING_MS = 65_000;
 
 export interface CallBookOptions {
   readonly me: () => { userId: string; deviceId: string | null };
@@ -60,7 +60,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
 
   function isLate({ at, call }: EventOf<'call'>, peer: string, callId: string): boolean {
     if (isOver(peer, callId)) return true;
-    if (at && serverNow() - at > STORED_MS) return true;
+    if (at && serverNow() - at > RINGING_MS) return true;
     const ts = numberOr(call.ts, 0);
     return ts > 0 && serverNow() - ts > WRITTEN_MS;
   }
@@ -72,7 +72,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
         call.peer === peer &&
         call.answeredBy === undefined &&
         !call.isGivenUp &&
-        performance.now() - call.since < RINGING_MS,
+        performance.now() - call.since < CROSSING_MS,
     );
 
   /** When two users call each other at the same time, the call of the smaller user id stands. */

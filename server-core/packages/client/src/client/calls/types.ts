@@ -30,7 +30,10 @@ export interface OwnOffer {
 }
 
 export interface CallMembers {
-  /** Rings the peer's devices. Wait for the "answer" with the `callId` of the result. */
+  /**
+   * Rings the peer's devices. Wait for the "answer" with the `callId` of the result. When none has come after a minute, the host
+   * app calls `hangupCall`.
+   */
   startCall(peer: string, options?: CallSetup & { readonly video?: boolean }): Promise<StartedCall>;
   /** Takes a call. `offer` is the field `call` of the event that announced it. */
   acceptCall(peer: string, offer: Fields, options?: CallSetup): Promise<Call>;

@@ -4,7 +4,7 @@ import type { Client } from '../types/client.ts';
 import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
-/** The shortest time between the beginnings of two connections. */
+/** A device that loses its connection begins the next one so long after the lost one began, or at once if that was earlier. */
 const APART_MS = 5000;
 /** After a restart of the homeserver all devices come back, spread over this time. */
 const SPREAD_MS = 1000;
