@@ -2,12 +2,13 @@
 import { AppError, KIB, MIB } from '@tarvesk/basics';
 import { sleep as realSleep } from './util/timers.ts';
 
+const LARGEST_PART = 2 * MIB;
 /** Larger files go in larger parts. The first row counts whose bound the file stays below. */
 export const PART_SIZES: readonly { readonly below: number; readonly part: number }[] = [
   { below: 8 * MIB, part: 256 * KIB },
   { below: 64 * MIB, part: 512 * KIB },
   { below: 512 * MIB, part: MIB },
-  { below: Number.POSITIVE_INFINITY, part: 2 * MIB },
+  { below: Number.POSITIVE_INFINITY, part: LARGEST_PART },
 ];
 
 export interface Part {
@@ -45,7 +46,7 @@ const LONGEST_PAUSE_MS = 8000;
 const RECENT = 4;
 
 export const partSizeFor = (total: number): number =>
-  PART_SIZES.find(({ below }) => total < below)?.part ?? 2 * MIB;
+  PART_SIZES.find(({ below }) => total < below)?.part ?? LARGEST_PART;
 
 export const splitParts = (total: number, part: number = partSizeFor(total)): Part[] =>
   Array.from({ length: Math.ceil(total / part) }, (_, index) => {

@@ -1,6 +1,8 @@
 /** Periods of time that homeserver and client must know alike. */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 
+/** The homeserver pings each live connection so often. It ends those on which nothing has come since the last ping. */
+export const PING_EVERY_MS = 30_000;
 /** How long after sending a message its author may edit it. */
 export const EDIT_WINDOW_MS = 48 * HOUR_MS;
 /** A device that was off for less than this hears of all deletions, and gets the keys of all that was written. */

@@ -12,9 +12,8 @@ import type { AccountEndNeeds } from './types.ts';
 export { readRemoteRooms } from './rooms.ts';
 export type * from './types.ts';
 
-function graceMsOf({ accountDeleteGraceDays: days }: Pick<Config, 'accountDeleteGraceDays'>): number {
-  return numberFromEnv('TARVESK_DELETE_GRACE_MS', (days > 0 ? days : 7) * DAY_MS, 1000);
-}
+const graceMsOf = ({ accountDeleteGraceDays }: Pick<Config, 'accountDeleteGraceDays'>): number =>
+  numberFromEnv('TARVESK_DELETE_GRACE_MS', accountDeleteGraceDays * DAY_MS, 1000);
 
 export function createAccountEnd(needs: AccountEndNeeds) {
   /**

@@ -5,8 +5,9 @@ import type { ProfileRecord } from '../store/index.ts';
 import type { AccountNeeds } from './needs.ts';
 import { assertWeight } from './weight.ts';
 
-/** The most characters of an inline picture, which are about 512 KB. */
+/** The most characters of a user's or room's picture. It is sent as base64, which is a third longer than the picture. */
 export const MAX_AVATAR = 700_000;
+export const AVATAR_TOO_LARGE = 'Аватар слишком большой (макс ~512КБ)';
 
 const FIELDS = ['displayName', 'bio', 'birthday', 'phone', 'showPhone', 'personalChannel', 'avatar'] as const;
 
@@ -42,7 +43,7 @@ export function createProfiles({ store }: AccountNeeds) {
     change(userId: string, sent: Record<string, unknown>): object {
       const { data } = fieldsOf(sent.avatar);
       if (typeof data === 'string' && data.length > MAX_AVATAR) {
-        throw new AppError('Аватар слишком большой (макс ~512КБ)', { status: 413 });
+        throw new AppError(AVATAR_TOO_LARGE, { status: 413 });
       }
       const fields: ProfileRecord = {};
       for (const field of FIELDS)

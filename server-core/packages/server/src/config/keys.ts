@@ -65,6 +65,12 @@ const period =
     return isValidRetention(name) ? name : 'forever';
   };
 
+/** A time in days. A negative one means the default, else accounts would be deleted at once. */
+const days =
+  (variable: string, fallback: number): Rule<number> =>
+  (sources, key) =>
+    Math.max(0, number(variable, 0)(sources, key)) || fallback;
+
 export const KEYS = {
   domain: text('TARVESK_DOMAIN', 'localhost'),
   port: number('TARVESK_PORT', 8801),
@@ -81,7 +87,7 @@ export const KEYS = {
   registrationEnabled: flag('TARVESK_REGISTRATION', true),
   registrationInviteCode: optionalText('TARVESK_INVITE_CODE'),
   welcomeTovels: tovels('TARVESK_WELCOME_TOVELS'),
-  accountDeleteGraceDays: number('TARVESK_DELETE_GRACE_DAYS', 7),
+  accountDeleteGraceDays: days('TARVESK_DELETE_GRACE_DAYS', 7),
 
   relayUrl: optionalText('TARVESK_RELAY'),
   relayUrls,

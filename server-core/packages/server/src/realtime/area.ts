@@ -1,5 +1,5 @@
 /** The live connections of clients. */
-import { LIVE_PATH } from '@tarvesk/wire';
+import { LIVE_PATH, PING_EVERY_MS } from '@tarvesk/wire';
 import type { Area, Home } from '../runtime/home.ts';
 import { createRepush, repushEveryMs, repushMsFromEnv } from './repush.ts';
 
@@ -10,7 +10,7 @@ export function realtimeArea({ store, live, hub, now }: Home): Area {
     upgrades: { [LIVE_PATH]: hub.handleUpgrade },
     jobs: [
       { name: 'повторная отправка', everyMs: repushEveryMs(repushMs), run: repushUnacked },
-      { name: 'пульс соединений', everyMs: 30_000, run: hub.heartbeat },
+      { name: 'пульс соединений', everyMs: PING_EVERY_MS, run: hub.heartbeat },
     ],
     stop: hub.close,
   };

@@ -7,6 +7,7 @@ import { firstNameOf, makeRoom, type RoomView, viewFor } from '../rooms/index.ts
 import { ok, type RoomOpNeeds, type RoomOpResult, refuse } from './context.ts';
 
 const SEARCH_TIMEOUT_MS = 8000;
+const SEARCH_RESULTS = 30;
 const SEARCH_BYTES = 4 * 1024 * 1024;
 
 type Needs = Pick<RoomOpNeeds, 'cfg' | 'intake' | 'rules' | 'store' | 'now'> & {
@@ -44,7 +45,7 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
       if (words.length < 2) return refuse(400, 'Минимум 2 символа');
       try {
         const reply = await http.request({
-          url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=30`,
+          url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=${SEARCH_RESULTS}`,
           timeoutMs: SEARCH_TIMEOUT_MS,
           maxBytes: SEARCH_BYTES,
           // The administrator named this address.

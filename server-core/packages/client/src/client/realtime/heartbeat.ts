@@ -1,12 +1,13 @@
 /** Finds sockets that died without a word, and tells the host whether the link stands. */
+import { PING_EVERY_MS } from '@tarvesk/wire';
 import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
-/** Three beats are longer than the pause between the homeserver's own pings: while those come, the device sends none. */
-const BEAT_MS = 11_000;
-const QUIET_MS = 3 * BEAT_MS;
+/** A little longer than the pause between the homeserver's own pings: while those come, the device sends none. */
+const QUIET_MS = PING_EVERY_MS + 3000;
+const BEAT_MS = QUIET_MS / 3;
 const ANSWER_MS = 4000;
 const ANSWER_TRIPS = 6;
 /** The most by which the wait for a ping's answer grows: a slow line may need long for a single large message. */

@@ -6,6 +6,7 @@ import { deed, post, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 import { newMediaId, stored, uploadIdOf } from './upload.ts';
 
+/** The longest part that is taken. Clients send shorter ones, by the table of their `media-pump`. */
 const MAX_CHUNK = 16 * 1024 * 1024;
 
 /** After a refusal the rest is read and dropped: a client that is still sending would never see the reply. */

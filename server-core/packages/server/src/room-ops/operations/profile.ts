@@ -1,6 +1,6 @@
 /** A room's name, description, picture and chat background. */
 import { asText, cutOr, type Fields, isFields, numberOr } from '@tarvesk/wire';
-import { MAX_AVATAR } from '../../accounts/public-profile.ts';
+import { AVATAR_TOO_LARGE, MAX_AVATAR } from '../../accounts/public-profile.ts';
 import {
   canManage,
   changedNameOf,
@@ -20,7 +20,7 @@ const mayChange = (room: RoomRecord, me: string): boolean =>
 export function avatarOf(value: unknown): RoomAvatar | null {
   if (!isFields(value)) return null;
   const data = asText(value.data);
-  if (data.length > MAX_AVATAR) throw new Refusal('Аватар слишком большой (макс ~512КБ)', { status: 413 });
+  if (data.length > MAX_AVATAR) throw new Refusal(AVATAR_TOO_LARGE, { status: 413 });
   return { mime: cutOr(value.mime, 60, ''), data };
 }
 

@@ -17,8 +17,8 @@ import { EVENTS } from '../records.ts';
 
 const inInbox = (kind: QueueKind): kind is InboxQueueKind => QUEUES[kind].list !== null;
 
-/** The most items of one queue in a reply. Where the homeserver gives fewer than there are, it says so. */
-const LIST_MAX = 1000;
+/** Older homeservers cut a queue's list after so many items without saying so. */
+const OLD_LIST_MAX = 1000;
 
 export interface Queued {
   kind: QueueKind;
@@ -45,5 +45,5 @@ export const queueLists = (c: Client, reply: Fields): QueueList[] =>
       event: toEvent && isAboutSomebody(rec) ? toEvent(rec, c) : null,
       edit: toEvent ? null : (feedRows([rec])[0]?.envelope ?? null),
     }));
-    return { kind, items, isWhole: records.length < LIST_MAX && !listOf(reply.cutQueues).includes(kind) };
+    return { kind, items, isWhole: records.length < OLD_LIST_MAX && !listOf(reply.cutQueues).includes(kind) };
   });
