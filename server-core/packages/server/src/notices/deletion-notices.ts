@@ -65,8 +65,8 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
 
     async routeDeletion(userId: string, deletion: Deletion): Promise<void> {
       const { peer, ...message } = deletion;
-      // The other homeserver only believes the room's homeserver, or that of the other person. So the request is signed
-      // for that one.
+      // This homeserver may have several domains. The request is signed in the name of the other person's one, since no
+      // other is believed.
       const options = { isAfterthought: true, ...(peer && { as: peer }) };
       const body = { to: userId, ...message, ...(peer && { from: peer }) };
       if (!(await routeAway(userId, 'delete', body, options))) deliverDeletion(userId, deletion);

@@ -49,7 +49,7 @@ export function createPruneAll(needs: PruneNeeds) {
 
   function hasEnded(userId: string): boolean {
     const end = store.getTombstone(userId);
-    // An heir may still open the files of a memorial account.
+    // An heir may still open the files of a deleted account.
     return end?.state === 'deleted' && end.heir === undefined;
   }
 
