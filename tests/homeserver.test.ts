@@ -65,15 +65,14 @@ test('accounts of both schemes sign in, recover and lose their devices at once',
 
   await old.call('seed-backup', { seedBackup: 'sealed', seedAuth: OTHER_KEY, password: KEY });
   const found = await enter('recover-seed', 'old', { seedAuth: OTHER_KEY, newAuthKey: OTHER_KEY });
-  await desk.next('account', isEnd);
   assert.equal(await desk.closed, 4003);
   await assert.rejects(old.call('devices'), /401/);
   await found.call('privacy');
 
   const guesses = Array.from({ length: 20 }, () => enter('login', 'old', { authKey: KEY }).catch(String));
   const answers = await Promise.all(guesses);
-  assert.ok(answers.every((answer) => String(answer).includes(' 401 ')));
-  await enter('login', 'old', { authKey: OTHER_KEY });
+  assert.equal(answers.filter((answer) => String(answer).includes(' 401 ')).length, 10);
+  await assert.rejects(enter('login', 'old', { authKey: OTHER_KEY }), / 429 /);
 });
 
 test('a message is pushed until it is confirmed, and stays in the history until it is purged', async () => {

@@ -4,8 +4,9 @@ import { providerNames } from '../oauth/needs.ts';
 import type { Services } from '../services.ts';
 import type { AccountNeeds } from './needs.ts';
 
-export function tellEnded({ live, pushWake, now, ...needs }: AccountNeeds, userId: string): void {
-  live.closeDeadLogins(userId, { type: 'account', event: 'session-revoked', at: now() });
+export function tellEnded({ live, pushWake, ...needs }: AccountNeeds, userId: string): void {
+  // No frame names a reason: apps take one for the word of another device, and erase their messages.
+  live.closeDeadLogins(userId);
   pushWake.forgetEndedPush(userId);
   leaveSites(needs, userId);
 }

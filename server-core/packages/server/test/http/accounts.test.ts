@@ -247,7 +247,7 @@ test('recovery by phrase replaces the password and ends every other login', asyn
   );
   assert.equal(server.store.getToken(body.token)?.userId, userId);
   assert.equal(server.store.getToken(token), null);
-  assert.deepEqual(pushed, [[userId, { type: 'account', event: 'session-revoked', at: server.now() }]]);
+  assert.deepEqual(pushed, [[userId]]);
   assert.equal(server.store._meta(`wake:${userId}`), '[]');
   assert.equal(await outcome(post('login', { userId, password: PASSWORD })), '401 wrong-password');
   assert.equal(await outcome(post('login', { userId, password: newPassword })), 200);
