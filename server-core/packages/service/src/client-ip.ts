@@ -23,9 +23,8 @@ export function createClientIp(
   const trusted = new Set(
     named.some((address) => LOCAL_PROXY.includes(address)) ? [...named, ...LOCAL_PROXY] : named,
   );
-  // With a header that the operator has chosen, no other counts: clients can write those themselves. `x-forwarded-for`
-  // still
-  // does, for a proxy that doesn't set the chosen one: else all its clients would share an address.
+  // Clients can write other headers than the chosen one themselves. Only `x-forwarded-for` still counts, for a proxy that
+  // doesn't set the chosen one: else all its clients would share an address.
   const headers = onlyHeader ? [onlyHeader.toLowerCase(), 'x-forwarded-for'] : HEADERS;
   return (request) => {
     const peer = plainIpv4(request.socket.remoteAddress ?? '');
