@@ -7,7 +7,6 @@ export * from './chunks.ts';
 export * from './error-codes.ts';
 export * from './every.ts';
 export * from './first-of.ts';
-export * from './heaviest-of.ts';
 export * from './held-bytes.ts';
 export * from './in-parallel.ts';
 export * from './joined.ts';

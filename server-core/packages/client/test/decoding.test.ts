@@ -204,22 +204,3 @@ test('what was written for an account without devices opens on each new one, in 
   assert.equal(read({ ...first, msgId: 'other' }), 'history-quiet');
   assert.equal(anna.sessions.size, 0);
 });
-
-test('a sender who calls himself many devices fills no saved state, and takes nobody else his session', async () => {
-  const office = new PostOffice();
-  const anna = await office.device('anna:x.org', { caps: [] });
-  for (const name of ['boris:y.org', 'eve:evil.org']) {
-    await (await office.device(name, { caps: [] })).send('anna:x.org', 'привет');
-    const envelope = office.accounts.get('anna:x.org')?.feed.at(-1);
-    assert.ok(envelope?.handshake && !office.read(anna)[0]?.error);
-    const session = anna.sessions.get(`${name}|d1`);
-    assert.ok(session);
-    session.skipped = new Map(Array.from({ length: 300 }, (_, n) => [`${n}`, new Uint8Array(32)]));
-    if (name.startsWith('boris')) continue;
-    for (let i = 0; i < 1000; i++) anna.sessions.set(`eve${i}:evil.org|x`, session);
-  }
-  anna.delivery.track({});
-  await anna.commit({ force: true });
-  assert.ok(anna.sessions.size < 500, `${anna.sessions.size}`);
-  assert.ok(anna.sessions.has('boris:y.org|d1'));
-});

@@ -851,16 +851,3 @@ test('a deletion takes only the message of its own chat, whoever has chosen the 
     assert.deepEqual(shown(), left, JSON.stringify(deletion));
   }
 });
-
-test('messages of megabytes on which the host fails do not fill the saved state', (t) => {
-  const { client } = device(t);
-  client.link.onEvent = () => {
-    throw new Error('no room');
-  };
-  const fail = (from: string, text: string) =>
-    client.delivery.emit({ kind: 'text', from, msgId: from, text });
-  fail('friend:x.org', 'привет');
-  for (let n = 0; n < 20; n++) fail(`u${n}:evil.org`, 'x'.repeat(1_000_000));
-  assert.equal(client.unhandled[0]?.from, 'friend:x.org');
-  assert.ok(JSON.stringify(client.unhandled).length < 10_000_000);
-});

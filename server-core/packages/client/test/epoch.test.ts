@@ -152,15 +152,6 @@ test('a text whose key comes before the host takes events waits for that', async
   assert.deepEqual(texts, ['привет']);
 });
 
-test('long messages whose keys never come leave room for the rest of the saved state', async () => {
-  const { bob, write } = await annaAndBob();
-  const message = await write('привет');
-  const payload = { nonce: '', ct: 'x'.repeat(900_000) };
-  for (let i = 0; i < 100; i++) bob.epoch.park({ ...message, msgId: `${i}`, payload }, i, 1000);
-  assert.ok(JSON.stringify(bob.serializeState()).length < 2 ** 25 + 2 ** 20);
-  assert.equal(bob.epoch.waiting.of(ANNA).at(-1)?.env.msgId, '99');
-});
-
 test('a message that was edited before its key came is shown as a message', async () => {
   for (const order of ['row first', 'edit first']) {
     const { bob, events, sent, write, share } = await annaAndBob();
@@ -366,7 +357,6 @@ test('the key backup is written for a contact whom the user answers, not for eac
   let written = 0;
   bob.epoch.backupSoon = () => void written++;
   bob.epoch.addPeer(ANNA, [key(1)]);
-  assert.deepEqual([...bob.epoch.strangersAmong([ANNA, BOB])], [ANNA], 'nobody is a stranger to himself');
   assert.equal(written, 0);
   await bob.epoch.ensure();
   written = 0;

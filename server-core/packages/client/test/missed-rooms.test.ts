@@ -515,20 +515,6 @@ test('groups into which strangers have put the user hold up none that he was in 
   assert.deepEqual(told, [ROOM]);
 });
 
-test('groups that strangers fill with unreadable posts take no other its place in the saved state', async () => {
-  const client = await person('reader');
-  const told = Object.fromEntries(
-    Array.from({ length: 500 }, (_, n) => [`${n}`.padEnd(128), [n, -2] as const]),
-  );
-  const ofStrangers = Array.from({ length: 1200 }, (_, n) => {
-    return [`!${n}:x.org`, n < 900 ? KNOWN : { ...KNOWN, told }] as const;
-  });
-  client.roomMarks = new Map([[ROOM, KNOWN], ...ofStrangers]);
-  const { roomMarks = {} } = client.serializeState();
-  assert.deepEqual(roomMarks[ROOM], KNOWN);
-  assert.ok(JSON.stringify(roomMarks).length < 2 ** 24 + 2 ** 12);
-});
-
 test('a silent homeserver holds up no room of the own one', async () => {
   const client = await person('reader');
   const here = `!s:${homeOf(client.userId)}`;

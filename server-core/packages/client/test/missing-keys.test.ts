@@ -4,10 +4,8 @@ import { mock, test } from 'node:test';
 import type { TarveskClient } from '@tarvesk/client/inside';
 import { fieldsOf } from '@tarvesk/wire';
 import type { ReceivedEnvelope } from '../src/client/types/envelope.ts';
-import type { ClientEvent } from '../src/client/types/events.ts';
 import { pass } from './support/clock.ts';
 import { push } from './support/feed.ts';
-import { person } from './support/people.ts';
 import { PostOffice, refused } from './support/post-office.ts';
 
 // One clock for the whole file: clients of an earlier test go on, and a timer that they clear would take away one of
@@ -79,19 +77,18 @@ async function backlog(texts: number) {
 }
 
 for (const [seconds, lost, wait] of [
-  [1, 1, 12],
+  [21, 1, 12],
   [180, 1, 180],
-  [1, 12, 120],
+  [21, 12, 120],
 ] as const)
-  test(`long texts whose sender is found after ${seconds} s are read but for ${lost}, though he is away`, async () => {
+  test(`a long backlog whose sender is found after ${seconds} s is read but for ${lost}, though he is away`, async () => {
     const office = new PostOffice();
     const anna = await office.device(ANNA);
     const tablet = await office.device(ANNA, { deviceId: 'tablet' });
     const boris = await office.device(BORIS);
-    const COUNT = 60;
+    const COUNT = 1050;
     // The tablet's key never comes.
-    for (let n = 0; n < COUNT; n++)
-      await (n < lost ? tablet : anna).sendTextWithId(BORIS, `m${n}`, `${n}`.padEnd(100_000));
+    for (let n = 0; n < COUNT; n++) await (n < lost ? tablet : anna).sendTextWithId(BORIS, `m${n}`, `${n}`);
     const shown = new Map<string, string>();
     boris.link.onEvent = (event) => {
       if (event.msgId) shown.set(event.msgId, event.kind === 'text' ? event.text.trim() : 'error');
@@ -106,8 +103,9 @@ for (const [seconds, lost, wait] of [
       kind === 'ek-share' && fromDevice === 'tablet';
     for (const [n, envelope] of feed.filter((envelope) => !isMissing(envelope)).entries())
       boris.delivery.takeRow({ envelope: structuredClone(envelope), seq: n + 1, at: Date.now() });
-    assert.ok([...shown.values()].includes('error'));
     await pass({ mock }, seconds * 1000);
+    boris.epoch.mustPause();
+    assert.ok([...shown.values()].includes('error'));
     isSilent = false;
     const unread = () => [...shown.values()].filter((text) => text === 'error');
     for (let n = 0; n < wait && unread().length > lost; n++) await pass({ mock }, 1000);
@@ -216,7 +214,7 @@ test('when the device that shared the key is gone, another one is asked in time'
 });
 
 test('texts whose key never comes are shown as unreadable, and hold up nobody for long', async () => {
-  const { office, anna, boris, shown, readable, faults, pass } = await backlog(1300);
+  const { office, boris, shown, readable, faults, pass } = await backlog(1300);
   office.accounts.get(ANNA)?.devices.delete('d1');
   const clara = await office.device('clara:x.org');
   boris.link.onEvent = ((tell) => (event) => {
@@ -230,17 +228,9 @@ test('texts whose key never comes are shown as unreadable, and hold up nobody fo
   await pass(30_000, () => known() === 1301);
   assert.equal(known(), 1301, 'none is dropped without a word');
   assert.equal(faults.length, 0);
-
-  // As when the sender erases the chat, to begin anew.
-  for (const entry of boris.epoch.waiting) boris.epoch.waiting.take(entry);
-  for (let i = 0; i < 1300; i++) await anna.sendTextWithId(BORIS, `again${i}`, 'again');
-  await clara.sendTextWithId(BORIS, 'clara2', 'ещё раз');
-  boris.link.leaveToInbox();
-  await pass(10_000, () => shown.has('ещё раз'));
-  assert.ok(shown.has('ещё раз'), 'a second time they hold up nobody');
 });
 
-test('a silent homeserver that names many senders holds up no text of others', async () => {
+test('a silent homeserver that names many senders holds up texts of others for twenty seconds at most', async () => {
   const { office, boris, feed, shown, pass } = await backlog(1);
   const share = feed()[0];
   for (let n = 0; n < 1100; n++)
@@ -255,7 +245,7 @@ test('a silent homeserver that names many senders holds up no text of others', a
     asked++;
     return new Promise(() => {});
   };
-  await pass(5000, () => shown.has('привет'));
+  await pass(25_000, () => shown.has('привет'));
   assert.deepEqual([...shown], [['привет', clara.userId]]);
   assert.ok(asked < 5, `${asked} questions at once`);
 });
@@ -276,40 +266,4 @@ test('a silent homeserver whose users have shown each own device another root ho
   office.intercept = () => undefined;
   await pass(60_000, () => shown.size === 1);
   assert.deepEqual([...shown.values()], ['0']);
-});
-
-test('strangers who give a key now and then hold up nobody else for long', async () => {
-  const { office, boris, feed, shown, pass } = await backlog(1);
-  const eve = await office.device('eve:evil.org');
-  await eve.sendTextWithId(BORIS, 'e', '');
-  const text = feed()
-    .splice(2)
-    .find(({ ek }) => ek);
-  for (let n = 0; n < 5000; n++)
-    feed().push({ ...text, msgId: `e${n}`, ek: { id: `${n}` } } as ReceivedEnvelope);
-  const clara = await office.device('clara:z.org');
-  await clara.sendTextWithId(BORIS, 'clara', 'привет');
-  boris.link.onEvent = (event) => void (event.kind === 'text' && shown.set(event.text, event.text));
-  const { decode } = boris.inbound;
-  let given: string | undefined;
-  boris.inbound.decode = (env, ...options) =>
-    given && env.msgId === given
-      ? ({ kind: 'text', text: given, from: env.from, msgId: given } as ClientEvent)
-      : decode(env, ...options);
-  for (let n = 0; n < 12; n++) {
-    given = boris.epoch.waiting.of(eve.userId)[0]?.env.msgId;
-    boris.epoch.retryParked(eve.userId);
-    await pass(2500, () => shown.has('привет'));
-  }
-  assert.ok(shown.size > 2 && shown.has('привет'));
-});
-
-test('a homeserver that names many senders takes no place from texts of others', async () => {
-  const boris = await person('boris');
-  const names = [...Array(5).fill(ANNA), ...Array.from({ length: 9000 }, (_, n) => `u${n}:evil.org`)];
-  for (const [n, from] of names.entries())
-    boris.epoch.park({ type: 'message', from, msgId: `m${n}`, to: BORIS, ek: { id: 'k' } }, n);
-  const size = [...boris.epoch.waiting].length;
-  assert.ok(size > 7000 && size <= 8000, `${size}`);
-  assert.equal(boris.epoch.waiting.of(ANNA).length, 5);
 });

@@ -210,14 +210,6 @@ test('an edit or a pin is later than the one that it replaces, though the clocks
   office.read(phone);
 });
 
-test('thousands of marks of one person bring nothing back that others have changed since', async () => {
-  const { stamps } = (await new PostOffice().device(ANNA)).messages;
-  for (const author of [ANNA, BORIS]) stamps.noteEdit('m', 9, author);
-  for (let n = 0; n < 3000; n++) stamps.noteEdit(`${n}`, 9, 'eve:evil.org');
-  for (const author of [ANNA, BORIS]) assert.equal(stamps.noteEdit('m', 8, author), false, author);
-  assert.equal(stamps.noteEdit('2999', 8, 'eve:evil.org'), false);
-});
-
 test('a reaction is on all own devices, and can be taken back on each', async () => {
   const office = new PostOffice();
   const phone = await office.device(ANNA, { deviceId: 'phone' });

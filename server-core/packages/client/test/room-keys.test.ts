@@ -49,16 +49,6 @@ test('only whole keys enter, and a held one stays, also in a state that was stor
     assert.deepEqual(restored.rooms.keys.held('!s:x.org', epoch), keys.held('!s:x.org', epoch));
 });
 
-test('a homeserver that invents epochs fills no saved state, and takes no room of another its key', async () => {
-  const { keys } = (await person('ann')).rooms;
-  keys.put(ROOM, '1', KEY);
-  for (let epoch = 1; epoch <= 60_000; epoch++) keys.put(`!${epoch % 9}:evil.org`, `${epoch}`, OTHER);
-  const { channelKeys } = keys.saved();
-  assert.deepEqual(channelKeys[ROOM], { 1: KEY });
-  assert.ok(Object.values(channelKeys).flatMap(Object.keys).length <= 50_000);
-  assert.equal(keys.get('!6:evil.org', 60_000), OTHER);
-});
-
 test('a key that the homeserver has planted opens old texts, but nothing is sent under it', async () => {
   const [client, owner, stranger] = await Promise.all([person('ann'), person('owner'), person('stranger')]);
   introduce(client, [owner, stranger]);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type ClientState, TarveskClient } from '@tarvesk/client/inside';
-import { createDeviceIdentity, publishPreKeys, randomHex, startSession } from '@tarvesk/crypto';
+import { createDeviceIdentity, publishPreKeys, startSession } from '@tarvesk/crypto';
 
 const client = new TarveskClient({
   name: 'Анна',
@@ -129,70 +129,4 @@ test('an envelope is seen at once, but durably only after the host has stored it
   c.envelopes.markSeen({ msgId: 'next' });
   assert.equal(c.seen.size, TarveskClient.SEEN_MAX);
   assert.equal(c.envelopes.isSeen(envelope), false);
-});
-
-test('strangers fill no saved state, and friends lose nothing to them', async () => {
-  const own = TarveskClient.fromState(clone());
-  own.duties.doSoon = () => {};
-  own.repair.renewSession = () => {};
-  const bundle = { ...preKeys.publicBundle, deviceId: '', caps: [] };
-  const list = { ts: 1, ids: ['d1'], sig: 'x'.repeat(400) };
-  const key = () => ({ id: randomHex(8), key: randomHex(32), createdAt: Date.now() });
-  function know(userId: string): void {
-    own.devices.meet(userId, `${userId} root`);
-    own.epoch.addPeer(userId, [key(), key()], 'state');
-    own.devices.learnt(userId).list = list;
-    own.devices.learnt(userId).devices = { devs: [{ deviceId: 'd1', bundle }], at: Date.now() };
-    own.sessions.set(`${userId}|d1`, ratchet);
-    own.repair.noteLost(userId, 'm');
-  }
-  const friends = Array.from({ length: 150 }, (_, n) => `f${n}:evil.org`);
-  for (const userId of friends) {
-    know(userId);
-    own.ek.sharedTo[`${userId}|d1`] = { key: Date.now() };
-  }
-  know('first:small.org');
-  for (let n = 0; n < 10_000; n++) know(`e${n}:${n % 5}.evil.org`);
-  own.epoch.addPeer('e0:0.evil.org', [key()], 'state');
-  own.delivery.track({});
-  await own.commit({ force: true });
-  const { devMan, ek } = own.serializeState();
-  const isWhole = (userId: string) => userId in devMan;
-  assert.deepEqual(['e0:0.evil.org', 'e9999:4.evil.org'].map(isWhole), [false, true], 'the oldest go first');
-  assert.equal(Object.keys(ek.peers['e0:0.evil.org'] ?? {}).length, 2, 'what he writes next can be read');
-
-  // Nobody is better known for having changed his keys.
-  own.devices.meet('e1:1.evil.org', 'other root');
-  for (let n = 0; n < 60_000; n++) own.devices.meet(`r${n}:evil.org`, 'root');
-  const payload = { nonce: '', ct: 'x'.repeat(30_000) };
-  for (const from of ['f1:evil.org', ...Array.from({ length: 200 }, (_, n) => `long${n}:evil.org`)])
-    own.epoch.park({ type: 'message', from, to: own.userId, msgId: 'm', ek: { id: 'k' }, payload }, 1);
-  own.delivery.track({});
-  await own.commit({ force: true });
-
-  const saved = own.serializeState();
-  assert.ok(JSON.stringify(saved).length < 13_000_000);
-  assert.ok(saved.ek.pending.some(({ env }) => env.from === 'f1:evil.org'));
-  for (const userId of [...friends, 'first:small.org']) {
-    assert.equal(Object.keys(saved.ek.peers[userId] ?? {}).length, 2);
-    assert.ok(userId in saved.devMan && userId in (saved.devices ?? {}) && userId in saved.pins);
-    assert.ok(`${userId}|d1` in saved.sessions && userId in (saved.lost ?? {}));
-  }
-  const whole = Object.keys(saved.devMan);
-  assert.ok(whole.every((userId) => userId in saved.ek.peers && `${userId}|d1` in saved.sessions));
-});
-
-test('long texts of one stranger take nothing from another whom the user has not answered', async () => {
-  const own = TarveskClient.fromState(clone());
-  own.duties.doSoon = () => {};
-  own.repair.renewSession = () => {};
-  const [first, loud] = ['first:evil.org', 'loud:evil.org'];
-  own.devices.meet(first, 'root');
-  own.devices.learnt(first).list = { ts: 1, ids: ['d1'], sig: '' };
-  const text = { type: 'message' as const, from: loud, to: own.userId, ek: { id: 'k' } };
-  const payload = { nonce: '', ct: 'x'.repeat(100_000) };
-  for (let n = 0; n < 100; n++) own.epoch.park({ ...text, msgId: `m${n}`, payload }, n + 1);
-  own.delivery.track({});
-  await own.commit({ force: true });
-  assert.ok(own.devices.learnt(first).list);
 });

@@ -12,18 +12,3 @@ export function setNewest<T>(map: Map<string, T>, key: string, value: T, max: nu
   map.set(key, value);
   keepNewest(map, max);
 }
-
-/** An entry that takes a larger part of the space than this is left out, else it would push out many others. */
-const LONGEST = 1 / 8;
-
-/** The newest entries that together have no more than `room` characters as JSON. */
-export function newestWithin<T>(map: ReadonlyMap<string, T>, room: number): Record<string, T> {
-  let left = room;
-  const fits = (entry: [string, T]): boolean => {
-    const { length } = JSON.stringify(entry);
-    if (length > Math.min(left, room * LONGEST)) return false;
-    left -= length;
-    return true;
-  };
-  return Object.fromEntries([...map].reverse().filter(fits).reverse());
-}

@@ -2,7 +2,6 @@
  * Events that the host has not taken: it failed on them, still works on them or did not listen. The homeserver forgets what was
  * confirmed, and its key is spent, so the saved state keeps them, and each connect gives them again.
  */
-import { PLACES, placesOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Delivery } from './types.ts';
@@ -10,6 +9,9 @@ import { SHOWING, shownId } from './waiting.ts';
 
 /** Kinds that are given again. An event of any other kind may have been replaced by a later one. */
 const REPEATED = new Set<unknown>([...SHOWING, 'delete', 'conv-purge', 'key-changed', 'key-unverified']);
+
+/** A bot that fails on every message gets this many of them again, the latest ones. */
+const MAX = 8000;
 
 export interface UnhandledEvents {
   /** Gives the copy that the saved state holds from now on; none where nothing is gained by a repetition. */
@@ -43,7 +45,7 @@ export function unhandledEvents(c: Client): Pick<Delivery, 'unhandled'> {
         try {
           // The host may have added members that can't be saved.
           const copy: ClientEvent = JSON.parse(JSON.stringify(event));
-          c.unhandled = withoutExcess(c, [...c.unhandled, copy], PLACES, ({ from }) => from ?? '', placesOf);
+          c.unhandled = [...c.unhandled, copy].slice(-MAX);
           c.delivery.track({});
           return copy;
         } catch {

@@ -1,12 +1,9 @@
 /** Keeps the last verified devices of each user. They stay in use while the homeserver can't be asked. */
-import { sizeOf, withoutExcess } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { Device } from './types.ts';
 
-/**
- * Characters for device lists in the saved state: enough for some three hundred users. The others' devices are asked for anew.
- */
-const SAVED_DEVICES = 2 ** 21;
+/** Device lists of so many users are saved, those that were asked for last. A list takes some seven kilobytes. */
+const SAVED_LISTS = 300;
 
 export interface KnownDevices {
   devs: Device[];
@@ -28,15 +25,10 @@ export function saveDevices(c: Client): SavedDevices | undefined {
   const known = Array.from(c.contacts, ([userId, { learnt }]) => ({ userId, ...learnt.devices }));
   known.sort((a, b) => (a.at ?? 0) - (b.at ?? 0));
   const lists = known.flatMap(({ userId, devs = [] }) => (devs.length > 0 ? { userId, devs } : []));
-  const kept = withoutExcess(
-    c,
-    lists,
-    SAVED_DEVICES,
-    ({ userId }) => userId,
-    ({ devs }) => sizeOf(devs),
+  if (lists.length === 0) return undefined;
+  return Object.fromEntries(
+    lists.slice(-SAVED_LISTS).map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]),
   );
-  if (kept.length === 0) return undefined;
-  return Object.fromEntries(kept.map(({ userId, devs }) => [userId, devs.map(withoutPreKeys)]));
 }
 
 /** Has the next reader ask the homeserver, unless the device is known. Until an answer comes, the known devices stay in use. */

@@ -26,8 +26,8 @@ export interface EpochKeys {
   nextAt(): number;
   keysToShare(): EpochKey[];
   canRead(devices: readonly { deviceId: string | null; bundle: Device['bundle'] | null }[]): boolean;
-  /** Users who have no key from this device, and were neither accepted nor compared. Where room is short, they give way first. */
-  strangersAmong(users: Iterable<string>): ReadonlySet<string>;
+  /** Whether the user has got a key from this account, as everybody does whom it writes to. */
+  hasAnswered(user: string): boolean;
   shareTo(
     peer: string,
     devices: readonly Device[],

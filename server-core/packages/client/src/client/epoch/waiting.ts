@@ -1,9 +1,8 @@
 /** Tries the envelopes that wait for their key again, and asks for the keys they need. */
-import { DAY_MS, KEPT } from '@tarvesk/basics';
+import { DAY_MS } from '@tarvesk/basics';
 import { isRecent } from '../../util/throttle.ts';
 import { showLate } from '../delivery/ingest.ts';
 import { unreadable } from '../inbound/ratchet.ts';
-import { PLACES } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
@@ -14,11 +13,10 @@ import { isEditOnly, lacksKey, WaitingList } from './waiting-list.ts';
 const GIVE_UP_MS = 30 * DAY_MS;
 /** An envelope that waited longer is shown without a sound. */
 const LATE_MS = 120_000;
-/** How long reading stops until a contact's keys come: one who never gives any must not hold up the others. */
+/** How many envelopes wait for their keys at most. The host writes all of them each time it saves the state. */
+const MAX = 1000;
+/** When more would wait, reading stops until the oldest of them has waited this long: its key may only be late. */
 const PAUSE_MS = 20_000;
-
-/** For each contact, when reading first stopped until the contact's keys come. */
-const newPauses = () => new Map<string, number>();
 
 export function waitingEnvelopes(c: Client) {
   const waiting = new WaitingList();
@@ -47,42 +45,29 @@ export function waitingEnvelopes(c: Client) {
     c.delivery.track({ seq, p: showLate(c, event, { ...entry, isMissed, isEdit }), stored });
   }
 
-  /** Reading doesn't stop for messages that waited before the app was opened. */
-  function mayStillOpen({ env: { from }, at }: PendingEnvelope): boolean {
-    if (!isRecent(at, PAUSE_MS)) return false;
-    const pauses = c.link.connection.own(newPauses);
-    const since = pauses.get(from) ?? Date.now();
-    pauses.set(from, since);
-    return isRecent(since, PAUSE_MS);
-  }
-
-  function makeRoom(): void {
-    if (waiting.places <= PLACES) return;
-    const strangers = c.epoch.strangersAmong(waiting.senders());
-    while (waiting.places > PLACES * KEPT) {
-      const entry = waiting.firstToGo(strangers);
-      // Reading doesn't stop for strangers, who may never give their keys.
-      const isFriend = entry && !strangers.has(entry.env.from);
-      if (!entry || (isFriend && mayStillOpen(entry)) || !waiting.take(entry)) return;
+  /** Gives up the oldest envelopes when too many wait. True while their keys may still come. */
+  function isFull(): boolean {
+    while (waiting.size > MAX) {
+      const entry = waiting.firstToGo();
+      if (!entry || isRecent(entry.at, PAUSE_MS)) return true;
+      waiting.take(entry);
       giveUp(entry);
     }
+    return false;
   }
 
   return {
     waiting,
     opened: new Set(),
 
-    mustPause() {
-      makeRoom();
-      return waiting.places > PLACES;
-    },
+    mustPause: isFull,
 
     park(env, seq, srvAt = null) {
       // A page of the history may bring a message months later.
       const isOld = srvAt !== null && c.nowMs() - srvAt > LATE_MS;
       const isMissed = (isOld || c.delivery.isMissed(srvAt)) && { isMissed: true as const };
       waiting.add({ env, seq, at: c.epoch.now(), srvAt, ...isMissed });
-      makeRoom();
+      isFull();
       c.duties.doSoon('epochKeys');
     },
 
@@ -96,9 +81,6 @@ export function waitingEnvelopes(c: Client) {
         const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
         const mayOpenLater = lacksKey(event, entry.env) && now - entry.at < GIVE_UP_MS;
         if ((event.error && mayOpenLater) || !waiting.take(entry)) continue;
-        const { from } = entry.env;
-        // All messages of this contact are open. For his next keys reading may stop once more.
-        if (!event.error && !waiting.has(from)) c.link.connection.own(newPauses).delete(from);
         if (event._ignore) continue;
         if (event.error) giveUp(entry, event);
         else show(event, entry);
@@ -122,7 +104,7 @@ export function waitingEnvelopes(c: Client) {
       await c.epoch.ensure();
       c.epoch.retryParked();
       c.epoch.requestMissing();
-      return [...waiting].length + Number(!c.epoch.isBackupKnown);
+      return waiting.size + Number(!c.epoch.isBackupKnown);
     },
   } satisfies Partial<EpochKeys>;
 }

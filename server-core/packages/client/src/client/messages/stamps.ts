@@ -2,10 +2,8 @@
 import { numberOr } from '@tarvesk/wire';
 import { setNewest } from '../../util/newest.ts';
 import { CLOCKS_MS } from '../net/server-clock.ts';
-import { excessOf } from '../state/excess.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
-import { userAt } from './sessions.ts';
 import type { Messages } from './types.ts';
 
 /** Pins and reactions have times of their own, under this name. */
@@ -38,11 +36,7 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
     const latest = author === c.userId ? Number.POSITIVE_INFINITY : c.nowMs();
     const time = Math.min(at, latest);
     if (time < Math.min(known(msgId, author), latest)) return false;
-    const name = `${author}|${msgId}`;
-    c.editedAt.delete(name);
-    c.editedAt.set(name, time);
-    if (c.editedAt.size > MAX_EDITS)
-      for (const old of excessOf(c, c.editedAt.keys(), MAX_EDITS, userAt)) c.editedAt.delete(old);
+    setNewest(c.editedAt, `${author}|${msgId}`, time, MAX_EDITS);
     return true;
   }
 

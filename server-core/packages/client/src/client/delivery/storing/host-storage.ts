@@ -2,7 +2,6 @@
 import { AppError } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto';
 import { pause } from '../../../util/timers.ts';
-import { makeRoom } from '../../state/people.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
@@ -57,7 +56,6 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
     // The ceiling of this moment counts: the text of a message that opens meanwhile is stored with the next batch only.
     const ceiling = ceilings(c.delivery.undecrypted.values());
     await hostResults(batch);
-    makeRoom(c);
     const hook = c.persistHook;
     if (typeof hook === 'function') {
       await storeAtOnce(hook, batch, ceiling);

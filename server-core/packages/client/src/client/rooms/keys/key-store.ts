@@ -2,10 +2,8 @@
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { isFields } from '@tarvesk/wire';
-import { excessOf } from '../../state/excess.ts';
 import type { Client } from '../../types/client.ts';
 import type { SavedRoomKeys } from '../../types/state.ts';
-import { roomOfKey } from './circle.ts';
 import { afterTry, better, FROM_SERVER, type HeldKey, unprovenWrapper } from './held-key.ts';
 import type { RoomKey } from './sealed-object.ts';
 
@@ -66,9 +64,6 @@ const isKeyOf = (epoch: string, key: unknown): key is string =>
 
 const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} ${epoch}`;
 
-/** Of all rooms together. Each takes a hundred bytes of every saved state, and a stranger's room may bring any number. */
-const MAX_KEYS = 50_000;
-
 const MAX_GAPS = 100;
 
 /** Ids of rooms come from outside: none may reach a prototype. */
@@ -78,8 +73,6 @@ const valuesOf = <T>(record: Readonly<Record<string, T>> | undefined): ReadonlyM
 export function keyStore(c: Client): KeyStore {
   /** Keys by room or section, and by epoch. */
   const rooms = new Map<string, Record<string, HeldKey>>();
-
-  let count = 0;
 
   const entriesOf = (keyRoom: string): [epoch: string, key: HeldKey][] =>
     Object.entries(rooms.get(keyRoom) ?? {});
@@ -96,23 +89,8 @@ export function keyStore(c: Client): KeyStore {
 
   function set(keyRoom: string, epoch: string | number, key: HeldKey): void {
     const keys = rooms.get(keyRoom) ?? Object.create(null);
-    if (!keys[epoch]) count++;
     keys[epoch] = key;
     rooms.set(keyRoom, keys);
-  }
-
-  function forget(keys: readonly { keyRoom: string; epoch: string | number }[]): void {
-    for (const { keyRoom, epoch } of keys) delete rooms.get(keyRoom)?.[epoch];
-    for (const [keyRoom, left] of rooms) if (Object.keys(left).length === 0) rooms.delete(keyRoom);
-    count -= keys.length;
-  }
-
-  function makeRoom(): void {
-    if (count <= MAX_KEYS) return;
-    const all = [...rooms].flatMap(([keyRoom, keys]) =>
-      Object.keys(keys).map((epoch) => ({ keyRoom, epoch })),
-    );
-    forget(excessOf(c, all, MAX_KEYS, ({ keyRoom }) => roomOfKey(keyRoom)));
   }
 
   return {
@@ -158,7 +136,6 @@ export function keyStore(c: Client): KeyStore {
       };
       const kept = better(held(keyRoom, epoch), given);
       set(keyRoom, epoch, kept);
-      makeRoom();
       return kept === given;
     },
 
@@ -219,7 +196,6 @@ export function keyStore(c: Client): KeyStore {
           set(room, epoch, { hex, by, maker, newUntil: times.get(name) ?? 0, state: 'new' });
         }
       }
-      makeRoom();
     },
   };
 }
