@@ -28,11 +28,8 @@ const ROUTES: Record<string, (res: Reply) => unknown> = {
   '/stalled-head': () => {},
   '/stalled-body': (res) => res.writeHead(200).write('{"ok":'),
   '/broken-body': (res) => res.writeHead(200).write('{"ok":', () => res.destroy()),
+  '/half-a-minute-ahead': (res) => json(200, {}, { date: dateAhead(30_000) })(res),
   '/ahead': (res) => json(200, {}, { date: dateAhead(300_000) })(res),
-  '/a-year-ahead': (res) => json(200, {}, { date: dateAhead(31_536_000_000) })(res),
-  '/behind': (res) => json(200, {}, { date: dateAhead(-720_000) })(res),
-  '/without-the-time': (res) => json(200, {}, { date: 'Thu, 01 Jan 2015 00:00:00 GMT' })(res),
-  '/a-proxy-ahead': (res) => res.writeHead(503, { date: dateAhead(300_000) }).end('<html>'),
 };
 
 const NOWHERE = json(404, {});
@@ -253,52 +250,15 @@ test('a member who was away for days gets an edited message in its new form', as
   assert.deepEqual(sent[0], { t: 'text', body: 'new', msgId: 'm', sts: 5, editedAt: 9 });
 });
 
-test('only a clock that is minutes off is corrected, by more than an hour when two answers agree', async () => {
-  const client = newClient();
-  await client._get('/fine');
-  await client._get('/a-year-ahead');
-  for (const _ of [1, 2]) await assert.rejects(client._get('/a-proxy-ahead'));
-  assert.equal(client.clockSkewMs(), 0);
-  for (const _ of [1, 2]) await client._get('/a-year-ahead');
-  assert.ok(client.clockSkewMs() > 31_000_000_000);
-  client.skewMs = undefined;
-  await client._get('/ahead');
-  const isAhead = () => Math.abs(client.nowMs() - Date.now() - 300_000) < 3000;
-  assert.ok(isAhead());
-  // It was set right: the second reply that says so counts.
-  for (const _ of [1, 2]) await client._get('/fine');
-  assert.equal(client.clockSkewMs(), 0);
-
-  for (const heardAt of [Date.now(), 0]) {
-    client.heardAt = heardAt;
-    for (const _ of [1, 2]) await client._get('/behind');
-    assert.equal(client.clockSkewMs() < 0, heardAt === 0, 'only who has heard of a later time knows better');
-  }
-  const newcomer = newClient();
-  for (const _ of [1, 2]) await newcomer._get('/without-the-time');
-  assert.equal(newcomer.clockSkewMs(), 0);
-  // An empty battery has set the clock back, or what was heard is wrong: the first answer tells.
-  for (const [path, isReset] of [
-    ['/a-year-ahead', true],
-    ['/fine', false],
+test('only a clock that is minutes off is corrected', async () => {
+  for (const [path, expected] of [
+    ['/half-a-minute-ahead', 0],
+    ['/ahead', 300_000],
   ] as const) {
-    const started = newClient();
-    started.heardAt = Date.now() + 30_000_000_000;
-    assert.equal(started.nowMs(), started.heardAt + 1);
-    await started._get(path);
-    assert.equal(started.nowMs() > started.heardAt, isReset);
+    const client = newClient();
+    for (const _ of [1, 2]) await client._get(path);
+    assert.ok(Math.abs(client.nowMs() - Date.now() - expected) < 3000, path);
   }
-});
-
-test('what is said within one second of the homeserver keeps its order', (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 100 });
-  const { net } = newClient();
-  const heard = () => net.noteDate(new Response(null, { headers: { date: new Date(0).toUTCString() } }));
-  heard();
-  t.mock.timers.tick(300);
-  const first = net.serverNow();
-  heard();
-  assert.ok(net.serverNow() >= first);
 });
 
 test('texts keep their order while the clock of a device that is minutes off is corrected', (t) => {

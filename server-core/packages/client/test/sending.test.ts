@@ -349,16 +349,10 @@ test('a message that is repeated after a crash keeps its time', async (t) => {
   const client = await person('ann');
   const { promise, resolve } = Promise.withResolvers<ClientState>();
   client.persistHook = { saveMessages() {}, saveState: () => resolve(client.serializeState()) };
-  client.skewMs = -3 * 3_600_000;
   const at = client.messages.stamps.of('m1');
   t.mock.timers.tick(5000);
   const restarted = TarveskClient.fromState(structuredClone(await promise));
   assert.equal(restarted.messages.stamps.of('m1'), at);
-  assert.equal(
-    restarted.messages.stamps.of('m2'),
-    at + 5000,
-    'by the clock of the homeserver, before any reply',
-  );
 });
 
 test('an answer stands below its question, also when the clock of its writer is behind', async () => {

@@ -53,7 +53,7 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
         if (known !== undefined && known <= c.nowMs() + CLOCKS_MS) return known;
         const at = c.nowMs();
         // The next message gets a later time, and stands below this one.
-        if (at === c.heardAt + 1) c.heardAt = at;
+        c.net.follow(at);
         setNewest(c.writtenAt, msgId, at, MAX);
         // The time is saved, since the host repeats the message also after a crash.
         c.delivery.track({});

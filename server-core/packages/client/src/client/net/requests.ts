@@ -58,8 +58,7 @@ export function requests(c: Client) {
         return { response, reply, homeBase, isLate: hasSlept() };
       },
     });
-    // An empty refusal may come from a proxy, whose clock says nothing about the homeserver's.
-    if (!isLate && (response.ok || Object.keys(reply).length > 0)) c.net.noteDate(response);
+    if (!isLate) c.net.noteDate(response);
     if (response.ok) {
       if (auth) c.net.outbox.noteAnswer();
       if (auth && token && isTls(homeBase)) c.tlsBase = homeBase;

@@ -58,7 +58,7 @@ export interface Net {
   noteDate(response: Response): void;
   /** The time that the homeserver's clock shows, however wrong it is. It stamps what it stores by that. */
   serverNow(): number;
-  /** To be called for each message that was read. What the user writes from then on gets a later time. */
+  /** To be called for each message that was read or written. What the user writes from then on gets a later time. */
   follow(writtenAt: number): void;
   noteRtt(ms: number): void;
 }

@@ -199,10 +199,6 @@ export const savedFields = {
     load: (saved) => (saved?.priv && saved.cert ? saved : null),
   }),
 
-  /** How far the homeserver's clock is ahead, in ms. The first message after a start needs it before any answer has come. */
-  skewMs: field<number | undefined>({ first: () => undefined }),
-  /** The latest time at which a received message was written. */
-  heardAt: timeField,
   /** By message id, when the message was written: for messages that wait, and for the latest that were sent. */
   writtenAt: mapField<number>(),
   /** By comment, the place where the user has written it. An edit is signed for the same place. */

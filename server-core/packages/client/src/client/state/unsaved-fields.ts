@@ -12,6 +12,7 @@ export const unsavedFields = (options: ClientOptions): UnsavedFields => ({
   preKeys: null,
   deviceIdentity: null,
   devicePreKeys: null,
+  heardAt: 0,
   persistHook: null,
   relayPsk: options.relayPsk,
   coverName: options.coverName,

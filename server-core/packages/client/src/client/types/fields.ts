@@ -26,6 +26,11 @@ export interface UnsavedFields extends NativeDecryption {
   /** What is known of the keys of each user, the own account included. Only `devices/contacts` writes it. */
   contacts: Map<string, Contact>;
 
+  /** How far the homeserver's clock is ahead, in ms. Unset until its first answer. */
+  skewMs?: number;
+  /** The latest time at which a message was written that was read or written here. */
+  heardAt: number;
+
   // Host hooks and settings
   persistHook: PersistHook | null;
   /** Gets lines for the host's diagnostics, which never hold a secret. */
