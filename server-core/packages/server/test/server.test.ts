@@ -437,10 +437,8 @@ test('a headless start that fails says why in one line and exits with 1', async 
     run({
       TARVESK_CONFIG: `${broken}.old`,
       TARVESK_STORE: elsewhere,
-      TARVESK_REGISTRATION: 'false',
       TARVESK_PORTS: String(port),
     }),
-    run({ TARVESK_CONFIG: `${broken}.old`, TARVESK_STORE: elsewhere }),
     run({ TARVESK_STORE: unready }),
     run({ TARVESK_STORE: lost }),
     run({ TARVESK_STORE: join(closed, 'store.json') }),
@@ -450,7 +448,6 @@ test('a headless start that fails says why in one line and exits with 1', async 
     /broken\.json/,
     /занята другим процессом/,
     new RegExp(`ни один порт не открылся.*: ${port}; другой порт задаёт TARVESK_PORTS`),
-    /исправьте настройки: файла настроек .+ нет/,
     /server-identity\.json: Unexpected end/,
     /Базы данных .+store\.sqlite нет, а ключи сервера на месте/,
     new RegExp(`Папка данных ${closed} недоступна: .+ должны принадлежать`),

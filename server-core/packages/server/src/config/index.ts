@@ -1,7 +1,7 @@
 /** The homeserver's configuration: environment first, then the settings file, then built-in defaults. */
-export { checkSettings } from './check.ts';
 export { USUAL_PORTS } from './keys.ts';
 
+import { existsSync } from 'node:fs';
 import { type ClusterConfig, clusterConfig } from './cluster.ts';
 import { derivedConfig } from './derived.ts';
 import { KEYS, type KeyedConfig } from './keys.ts';
@@ -32,9 +32,14 @@ export type Config = KeyedConfig &
 export function loadConfig(env: Env = process.env, network: NetworkDefaults = NETWORK_DEFAULTS): Config {
   const { settings, path, problem } = readSettingsFile(env);
   if (problem) console.error('Не удалось прочитать конфиг', path, problem);
-  const sources = { env, file: settings };
-  return { ...keyedConfig(sources), ...derivedConfig(sources, network), cluster: clusterConfig(sources) };
+  return configFrom({ env, file: settings }, network);
 }
+
+const configFrom = (sources: Sources, network: NetworkDefaults): Config => ({
+  ...keyedConfig(sources),
+  ...derivedConfig(sources, network),
+  cluster: clusterConfig(sources),
+});
 
 function keyedConfig(sources: Sources): KeyedConfig {
   const values = Object.entries(KEYS).map(([key, rule]) => [key, rule(sources, key)]);
@@ -45,4 +50,16 @@ function keyedConfig(sources: Sources): KeyedConfig {
 export function settingsFileProblem(env: Env = process.env): string | null {
   const { path, problem } = readSettingsFile(env);
   return problem && `Не удалось прочитать конфиг ${path}: ${problem}`;
+}
+
+/** What the operator may have misspelt: the path of the settings file, or a key in it. */
+export function misspeltSettings(env: Env): string[] {
+  const { settings, path } = readSettingsFile(env);
+  if (path && !existsSync(path)) return [`файла настроек ${path} нет`];
+  const known = new Set<unknown>();
+  const noting = new Proxy({}, { get: (_, key) => void known.add(key) });
+  configFrom({ env: {}, file: noting }, NETWORK_DEFAULTS);
+  return Object.keys(settings)
+    .filter((key) => !known.has(key) && !key.startsWith('_'))
+    .map((key) => `настройка «${key}» неизвестна и не действует`);
 }

@@ -59,7 +59,7 @@ export const clearableText =
   (sources, key) =>
     String(given(sources, variable, key) ?? fallback);
 
-/** A number, or the default for anything else. The start names such a mistake. */
+/** A number, or the default for anything else. */
 function finite(value: unknown, fallback: number): number {
   const found = Number(value ?? fallback);
   return Number.isNaN(found) ? fallback : found;
@@ -94,7 +94,7 @@ export const ports =
   };
 
 /** Whether the operator has written 0 for a list of ports, to have none at all. */
-export const isNone = (written: unknown): boolean => blankList(written).join() === '0';
+const isNone = (written: unknown): boolean => blankList(written).join() === '0';
 export const portsOrNone =
   (variable: string, fallback: readonly number[]): Rule<number[]> =>
   (sources, key) =>
@@ -119,7 +119,7 @@ export const json =
     return accept(source ? parseJson(source) : file[key]);
   };
 
-export const BOOLEANS: ReadonlyMap<string, boolean> = new Map([
+const BOOLEANS: ReadonlyMap<string, boolean> = new Map([
   ...['1', 'true', 'yes', 'on', 'да'].map((word) => [word, true] as const),
   ...['0', 'false', 'no', 'off', 'нет'].map((word) => [word, false] as const),
 ]);
@@ -128,7 +128,7 @@ function asBool(value: string | undefined, fallback: boolean): boolean {
   return BOOLEANS.get((value ?? '').toLowerCase()) ?? fallback;
 }
 
-export const isPort = (port: number): boolean => Number.isInteger(port) && port >= 1 && port <= 65535;
+const isPort = (port: number): boolean => Number.isInteger(port) && port >= 1 && port <= 65535;
 
 /** Ports that are written as numbers or as texts, one alone or many. */
 const portsIn = (value: unknown): number[] => blankList(value).map(Number).filter(isPort);

@@ -4,7 +4,7 @@
  */
 import { resolve } from 'node:path';
 import { runProgram } from '@tarvesk/service';
-import { checkSettings, loadConfig, settingsFileProblem } from '../config/index.ts';
+import { loadConfig, misspeltSettings, settingsFileProblem } from '../config/index.ts';
 import type { HomeserverHandle } from '../server.ts';
 import { dataFolder, type Overrides, portList } from './settings.ts';
 
@@ -34,14 +34,11 @@ function headlessDefaults(): Overrides {
   return overrides;
 }
 
-/** Names what is wrong with the settings. Throws when the server must not start with them. */
+/** Throws when the settings file can't be read: the server would begin anew, and be open to everybody. */
 function assertUsableSettings(): void {
   const unreadable = settingsFileProblem(process.env);
   if (unreadable) throw new Error(unreadable);
-  const problems = checkSettings(process.env);
-  for (const { text, stops } of problems) if (!stops) console.error(`[homeserver] ⚠ ${text}`);
-  const stopping = problems.filter(({ stops }) => stops).map(({ text }) => text);
-  if (stopping.length > 0) throw new Error(`сначала исправьте настройки: ${stopping.join('; ')}`);
+  for (const text of misspeltSettings(process.env)) console.error(`[homeserver] ⚠ ${text}`);
 }
 
 export const runHeadless = (
