@@ -87,25 +87,18 @@ export function createFromPeers(services: Services) {
     data: delivery.goneBody(userId, code),
   });
 
-  /** Who invites, if that is believable: another homeserver may name any user of this one. */
-  function inviterOf(userId: string, by: string, room: Fields): string | null {
-    return isLocal(by) && !rooms.hasInvited(by, userId, String(room.id)) ? null : by;
-  }
-
   /** Older homeservers don't say who invites. Then it is enough that the user accepts one participant as an inviter. */
   function isWelcome(userId: string, by: unknown, room: Fields): boolean {
     if (typeof by !== 'string') {
       const participants = textsOf([room.owner, ...listOf(room.admins), ...listOf(room.members)]);
-      return participants.some((member) => {
-        const inviter = inviterOf(userId, member, room);
-        return inviter !== null && rooms.mayInvite(inviter, userId);
-      });
+      return participants.some((member) => member !== userId && rooms.mayInvite(member, userId));
     }
-    const inviter = inviterOf(userId, by, room);
-    if (!rooms.mayInvite(inviter, userId)) return false;
+    if (!rooms.mayInvite(by, userId)) return false;
     // Into a room of somebody whom the user has blocked, only people whom he has written to can invite him.
-    const isKnown = inviter !== null && store.isPeer(userId, inviter);
-    return isKnown || !textsOf([room.owner, room.creator]).some((host) => delivery.isBlockedBy(userId, host));
+    return (
+      store.isPeer(userId, by) ||
+      !textsOf([room.owner, room.creator]).some((host) => delivery.isBlockedBy(userId, host))
+    );
   }
 
   /** A view that is too long goes without its lists of people. The client asks for the room itself. */

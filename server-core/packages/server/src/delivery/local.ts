@@ -40,16 +40,12 @@ export function createLocalDelivery(
    * Whether the room of another homeserver says that the sender is not in it. The room itself is believed: what it brings may
    * only be late.
    */
-  const isOutsider = async (
-    { to, from, roomId }: Envelope,
-    byRoom = false,
-    isRead = false,
-  ): Promise<boolean> =>
+  const isOutsider = async ({ to, from, roomId }: Envelope, byRoom = false): Promise<boolean> =>
     Boolean(roomId) &&
     !byRoom &&
     from !== to &&
     mayPost(String(roomId), from) === null &&
-    (await mayPostAway?.(String(roomId), from, to, isRead)) === false;
+    (await mayPostAway?.(String(roomId), from, to)) === false;
 
   /** Decides about the envelope, and stores it. Nobody is told yet. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {

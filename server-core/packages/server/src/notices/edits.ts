@@ -49,8 +49,8 @@ export function createEdits(needs: NoticeParts) {
   }
 
   /** Whether the edit would bring a message into a room from somebody who is not in it. */
-  const isFromOutside = (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
-    delivery.isOutsider(edit, byRoom, isRead(edit));
+  const isFromOutside = async (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
+    !isRead(edit) && delivery.isOutsider(edit, byRoom);
 
   /** `roomBound` is set when the room's homeserver has sent the edit, and not the author's. */
   function editLocal(edit: Envelope, { roomBound = false } = {}): boolean {

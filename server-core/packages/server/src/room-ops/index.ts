@@ -112,7 +112,6 @@ export function createRoomOps(outside: Needs) {
     if (op === 'leave') return leaveAway(me, params.roomId);
     const roomId = asText(params.roomId);
     if (op === 'join') await leftBefore(me, splitJoin(roomId).roomId);
-    if (op === 'invite') gate.noteInvitation(me, asText(params.userId), splitJoin(roomId).roomId);
     return op === 'get' ? lookAway(me, params) : federateRoomOp(roomId, { ...params, op, me });
   }
 
@@ -122,7 +121,7 @@ export function createRoomOps(outside: Needs) {
     ...createRoomMarks(outside),
     ...gate,
     ...createJudgement(needs, isRoomLocal),
-    ...createAwayMembers(forward, rules, outside.now),
+    ...createAwayMembers(forward, rules.domain),
     tellHomes: (room: RoomRecord, removed: readonly RemovedPost[], before?: number) =>
       tellHomes(needs, { room, after: (tell) => void tell() }, removed, before),
     broadcastRoomSettings: events.broadcastRoomSettings,
