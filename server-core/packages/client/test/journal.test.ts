@@ -231,7 +231,7 @@ test('a post that is deleted while its page is on its way does not come back', a
   const { reader, post } = await authorAndReader();
   const posts = [await post({ t: 'text', body: 'привет' })];
   reader._get = async () => {
-    reader.delivery.deleted.forget(['m1'], { roomId: ROOM });
+    reader.delivery.deleted.add(['m1'], { roomId: ROOM });
     return { r: true, posts };
   };
   assert.partialDeepStrictEqual((await reader.getJournal(ROOM)).posts, [{ kind: 'gk-del', msgId: 'm1' }]);

@@ -13,8 +13,8 @@ import { forgetWaiting, isShowing, type Place, placeOf, shownId } from './waitin
 const REMEMBERED = 10_000;
 
 export interface DeletedMessages {
-  /** Drops every copy that waits here, whether it was to be shown or to be sent. */
-  forget(msgIds: readonly string[], place: Place): void;
+  /** Notes deleted messages, and drops every copy that waits here, whether it was to be shown or to be sent. */
+  add(msgIds: readonly string[], place: Place): void;
   /** Whether the event would show a deleted message again. */
   brings(event: ClientEvent): boolean;
   /**
@@ -38,7 +38,7 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
 
   return {
     deleted: {
-      forget(msgIds, { roomId, peer }) {
+      add(msgIds, { roomId, peer }) {
         const name = roomId || peer || '';
         for (const msgId of msgIds) ids.set(entry(msgId, name), ++count);
         // Older devices don't say in which chat their own copies stand.

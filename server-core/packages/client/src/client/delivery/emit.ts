@@ -1,4 +1,4 @@
-/** The only way to the host's callback. */
+/** The only way to the host's callback. Events that the host doesn't take are kept, and given again at the next connect. */
 import { errorMessage } from '@tarvesk/basics';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -19,7 +19,7 @@ const MESSAGE_KINDS = new Set<string | undefined>([
 export const isMessageLike = (event: ClientEvent): boolean =>
   MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
 
-export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit'> {
+export function emitting(c: Client): Pick<Delivery, 'admit' | 'emit'> {
   let purgedEvents = 0;
 
   function logPurged(event: ClientEvent): void {
@@ -32,28 +32,28 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit'> {
   }
 
   return {
-    isGone(event) {
+    admit(event) {
       const isPurged = c.isPurgedEvent(event);
       if (isPurged) logPurged(event);
-      else if (event.kind === 'delete' && event.msgId) c.delivery.deleted.forget([event.msgId], event);
-      else if (event.kind === 'conv-purge' && event.peer) c.delivery.deleted.forget(event.msgIds, event);
-      return isPurged || c.delivery.deleted.brings(event) || c.rooms.isOutdated(event);
+      else if (event.kind === 'delete' && event.msgId) c.delivery.deleted.add([event.msgId], event);
+      else if (event.kind === 'conv-purge' && event.peer) c.delivery.deleted.add(event.msgIds, event);
+      return !isPurged && !c.delivery.deleted.brings(event) && !c.rooms.isOutdated(event);
     },
 
-    emit(event, copy) {
+    emit(event, kept) {
       const { unhandled } = c.delivery;
       const fail = (error: unknown): ClientEvent | undefined => {
         c._log(
           `[sync] приложение не обработало событие ${event.kind} ${shownId(event)}: ${errorMessage(error)}`,
         );
-        return copy ? undefined : unhandled.keep(event);
+        return kept ? undefined : unhandled.keep(event);
       };
       // A fault on one event, here or in the host, must not keep the next ones from coming.
       try {
         c.calls.judge(event);
         if (!c.link.onEvent && !event._ignore) unhandled.keep(event);
-        if (!c.link.onEvent || event._ignore || c.delivery.isGone(event)) {
-          unhandled.dropAfter(null, copy);
+        if (!c.link.onEvent || event._ignore || !c.delivery.admit(event)) {
+          unhandled.dropAfter(null, kept);
           return null;
         }
         judgeRow(c, event);
@@ -65,12 +65,13 @@ export function emitting(c: Client): Pick<Delivery, 'isGone' | 'emit'> {
         if (event.kind === 'rekey' && event.from)
           c.repair.answerRekey(event.from, event.want).catch(() => {});
         // An earlier form of this message is kept for the next connect. It would come after this one, and replace it.
-        if (!copy && unhandled.isAbout(event)) copy = unhandled.keep(event);
+        if (!kept && unhandled.isAbout(event)) kept = unhandled.keep(event);
         const taken = c.link.onEvent(event);
         c.rooms.noteTold(event, taken);
-        unhandled.dropAfter(taken, copy);
+        unhandled.dropAfter(taken, kept);
         if (!(taken instanceof Promise)) return taken;
         const { late } = c.delivery.commits.batch();
+        // A host that is only slow still takes the event, which is kept until then.
         return Promise.race([taken, late.promise]).catch((error) => unhandled.dropAfter(taken, fail(error)));
       } catch (error) {
         fail(error);

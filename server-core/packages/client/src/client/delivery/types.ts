@@ -67,10 +67,13 @@ export interface Delivery {
   isCaughtUp?: boolean;
   undecrypted: Map<string, Undecrypted>;
 
-  /** Whether the event's message was deleted, erased or replaced meanwhile: the host must not get it. */
-  isGone(event: ClientEvent): boolean;
-  /** The only way to the host's callback. `copy`: what the saved state holds of an event that comes again. */
-  emit(event: ClientEvent, copy?: ClientEvent): unknown;
+  /**
+   * Notes what the event deletes. False when the host must not get the event: its message was deleted, erased or replaced
+   * meanwhile.
+   */
+  admit(event: ClientEvent): boolean;
+  /** The only way to the host's callback. `kept`: what the saved state holds of an event that comes again. */
+  emit(event: ClientEvent, kept?: ClientEvent): unknown;
   /** The merge point of the live link and the inbox; may return `PARKED`. What was never sealed has no arrival. */
   ingest(event: ClientEvent, arrival?: Arrival): unknown;
   /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */

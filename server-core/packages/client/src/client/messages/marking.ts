@@ -64,12 +64,12 @@ export function marking(c: Client): MarkingMembers {
       const request = { msgId, ...place };
       try {
         const reply = await c._post(`${CLIENT}messages/delete`, request);
-        c.delivery.deleted.forget([msgId], place);
+        c.delivery.deleted.add([msgId], place);
         return reply;
       } catch (error) {
         // A message that the homeserver does not know may still wait here to be sent.
         if (statusOf(error) !== 404 || !c.net.outbox.holds(msgId)) throw error;
-        c.delivery.deleted.forget([msgId], place);
+        c.delivery.deleted.add([msgId], place);
         return { ok: !c.net.outbox.holds(msgId), msgId };
       }
     },

@@ -132,7 +132,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
       );
       const events = [...processed.map(({ item }) => item), ...queued];
       // A reply lists deletions before edits: those of a deleted message are still in it.
-      for (const event of events) if (!event._ignore && c.delivery.isGone(event)) event._ignore = true;
+      for (const event of events) if (!event._ignore && !c.delivery.admit(event)) event._ignore = true;
       return events;
     },
 
