@@ -126,6 +126,6 @@ const BY_STATUS: Readonly<Record<number, ErrorCode>> = {
   429: 'too-many',
 };
 
-/** The code for an answer that names none. */
+/** The error code for an HTTP answer that has only a status. */
 export const codeOfStatus = (status: number): ErrorCode =>
   BY_STATUS[status] ?? (status >= 500 ? 'server-error' : 'failed');

@@ -36,7 +36,7 @@ export function createEverywhere({
     const state = await delivery.accountState(userId);
     if (state === undefined || !isSure(userId, isGoneCode(state))) return;
     store.endSignIns(userId);
-    // A refusal does no harm: the owner may have chosen other trustees meanwhile.
+    // An owner who has chosen other trustees meanwhile refuses the answer. Then there is nothing left to decline.
     await Promise.allSettled(owners.map((owner) => legacy.answer(userId, { owner, action: 'decline' })));
     if (state === 'user-deleted') await handover.leaveLocal(userId, { wish: () => undefined });
   }
@@ -49,7 +49,7 @@ export function createEverywhere({
     async lookForEnded(): Promise<void> {
       const duties = Map.groupBy(store.trustees(), ({ trustee }) => trustee);
       const known = new Set([...store.ownersHere(), ...duties.keys()]);
-      // The users of one homeserver are asked about one after the other. If it is silent, that costs a single wait.
+      // The users of one homeserver follow each other. If it is silent, only the question about the first one waits.
       const byDomain = Map.groupBy(known, rules.domainOf);
       for (const userId of [...byDomain.values()].flat()) {
         await nextTurn();

@@ -20,7 +20,10 @@ export const isPost = (
   msgId?: string,
 ): boolean => room.type === 'channel' || Boolean(msgId && store.hasChannelPostId(room.id, msgId));
 
-/** Why a user may not send a member a copy. Who has left still corrects what that member has read, unless banned. */
+/**
+ * Why a user may not send a message to a member of a room; null when he may. A user who has left the room may still correct what
+ * the member has got from him, unless he is banned.
+ */
 export function whyBarred(
   store: Pick<RoomOpNeeds['store'], 'hasReaders'>,
   room: RoomRecord,
