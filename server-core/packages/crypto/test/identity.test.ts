@@ -112,32 +112,35 @@ test('a text that unpacks to more than anybody needs is refused', async () => {
   await assert.rejects(pgpDecrypt(alice.pgp.privateKey, await packed(10_000_000)), /size exceeded/);
 });
 
-test('no key or signature is read that could take minutes to check', async () => {
+test('a key or signature text with further signatures is read, one that could take minutes to check is not', async () => {
   const { armor, enums, generateKey, PacketList, readKey, readSignature } = await import('openpgp');
-  const signature = await pgpSign(alice.pgp.privateKey, utf8('data'));
   const armored = (type: number, packets: readonly unknown[]) => {
     const list = new PacketList();
     list.push(...(packets as typeof list));
     return armor(type, list.write());
   };
-  const { packets } = await readSignature({ armoredSignature: signature });
+  const signatureOf = async ({ pgp }: typeof alice) => {
+    const armoredSignature = await pgpSign(pgp.privateKey, utf8('data'));
+    return { armoredSignature, packets: (await readSignature({ armoredSignature })).packets };
+  };
+  const [{ armoredSignature: signature, packets }, other] = [
+    await signatureOf(alice),
+    await signatureOf(mallory),
+  ];
+  const verify = (publicKey: string, by: string) => pgpVerify(publicKey, utf8('data'), by);
+
   const [key, userId, signed, ...subkey] = (
     await readKey({ armoredKey: alice.pgp.publicKey })
   ).toPacketList();
-  const { publicKey: ofOtherKind } = await generateKey({ curve: 'nistP256', userIDs: [{ name: 'a' }] });
+  const signedTwice = armored(enums.armor.publicKey, [key, userId, signed, signed, ...subkey]);
+  assert.equal(await verify(signedTwice, signature), true);
+  for (const [both, expected] of [
+    [[...packets, ...other.packets], true],
+    [[...other.packets, ...packets], false],
+  ] as const)
+    assert.equal(await verify(alice.pgp.publicKey, armored(enums.armor.signature, both)), expected);
 
-  const verify = (publicKey: string, by: string) => pgpVerify(publicKey, utf8('data'), by);
-  assert.equal(
-    await verify(armored(enums.armor.publicKey, [key, userId, signed, ...subkey]), signature),
-    true,
-  );
-  await assert.rejects(
-    verify(armored(enums.armor.publicKey, [key, userId, signed, signed, ...subkey]), signature),
-  );
+  const { publicKey: ofOtherKind } = await generateKey({ curve: 'nistP256', userIDs: [{ name: 'a' }] });
   await assert.rejects(verify(ofOtherKind, signature));
-  assert.equal(
-    await verify(alice.pgp.publicKey, armored(enums.armor.signature, [...packets, ...packets])),
-    false,
-  );
   await assert.rejects(verify(alice.pgp.publicKey, '\n'.repeat(100_000) + signature));
 });

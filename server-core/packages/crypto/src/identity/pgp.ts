@@ -32,16 +32,12 @@ const ofUsualLength = (armored: string): string => {
   return armored;
 };
 
-/**
- * Reads a key that a stranger may have made. All accounts have keys of this one form; others, with long numbers or thousands of
- * signatures, could keep the reader busy for minutes.
- */
+/** Reads another user's key. All accounts have keys of one kind; an RSA key of a stranger could take minutes to check. */
 async function readPeerKey(armoredKey: string) {
   const key = await readKey({ armoredKey: ofUsualLength(armoredKey) });
   const kinds = key.getKeys().map(({ keyPacket }) => keyPacket.algorithm);
-  // The key has five parts: two keys, a signature for each, and a user id.
-  const isUsual = `${kinds}` === `${[enums.publicKey.eddsaLegacy, enums.publicKey.ecdh]}`;
-  if (!isUsual || key.toPacketList().length > 5) throw new Error('ключ, которым никто не пользуется');
+  if (`${kinds}` !== `${[enums.publicKey.eddsaLegacy, enums.publicKey.ecdh]}`)
+    throw new Error('ключ, которым никто не пользуется');
   return key;
 }
 
@@ -97,15 +93,14 @@ export async function pgpSign(armoredPrivateKey: string, data: Uint8Array): Prom
   });
 }
 
-/** Whether the signature holds. Throws when the key or the signature can't be read. */
+/** Whether the first signature of the text holds. Throws when the key or the signature can't be read. */
 export async function pgpVerify(
   armoredPublicKey: string,
   data: Uint8Array,
   armoredSignature: string,
 ): Promise<boolean> {
   const signature = await readSignature({ armoredSignature: ofUsualLength(armoredSignature) });
-  // Only one signature is allowed: the library would check any number of them.
-  if (signature.packets.length > 1) return false;
+  signature.packets.splice(1);
   const { signatures } = await verify({
     message: await createMessage({ binary: data }),
     signature,
