@@ -389,8 +389,7 @@ test('a waiting envelope with more keys than are kept is opened once', async () 
   assert.deepEqual([[...bob.epoch.waiting].length, Object.keys(bob.ek.peers[ANNA] ?? {}).length], [0, 60]);
 });
 
-test('a peer gets the keys it asks for, derived, and a raw one only when it had it', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+test('a peer gets the keys it asks for, derived, and a raw one only when it had it', async () => {
   const { anna, bob, sent } = await annaAndBob();
   const now = Date.now();
   const [before, other, later, current] = [9, 8, 7, 1].map((days) => key(now - days * DAY));
@@ -404,17 +403,13 @@ test('a peer gets the keys it asks for, derived, and a raw one only when it had 
   await ask([before.id], 'eve:x.org');
   assert.equal(sent('ek-share').length, 0, 'keys of others are not passed on');
   await ask([before.id, other.id, later.id, ekDeriveFor(later, BOB).id]);
-  await ask([ekDeriveFor(other, BOB).id]);
-  assert.equal(sent('ek-share').length, 1, 'one answer in 15 s');
-
   const [first] = sent('ek-share');
   assert.ok(first);
   bob.epoch.decodeShare(first);
   const expected = [before.id, ekDeriveFor(later, BOB).id, ekDeriveFor(current, BOB).id];
   assert.deepEqual(Object.keys(bob.ek.peers[ANNA] ?? {}).sort(), expected.sort());
 
-  t.mock.timers.tick(15_000);
-  await until(() => sent('ek-share').length === 2);
+  await ask([ekDeriveFor(other, BOB).id]);
   const second = sent('ek-share')[1];
   assert.ok(second);
   bob.epoch.decodeShare(second);
