@@ -7,7 +7,6 @@ import { crc32, deflateSync } from 'node:zlib';
 import { createHttpClient, type HttpClient } from '@tarvesk/platform';
 import jpeg from 'jpeg-js';
 import { serve } from '../../../../tests/ports.ts';
-import { decodeEighth } from '../src/link-preview/jpeg-eighth.ts';
 import { decodePng } from '../src/link-preview/png.ts';
 import { createLinkPreviews } from '../src/link-preview/previews.ts';
 import { linkPreviewRoutes } from '../src/link-preview/route.ts';
@@ -251,16 +250,6 @@ test('thumbnails are made beside the event loop, and of no picture that is too l
   assert.ok(small && 'data' in small && small.tw === 30);
   const grey = jpeg.decode(Buffer.from(small.data, 'base64')).data[0] ?? 0;
   assert.ok(Math.abs(grey - 127) < 3);
-
-  const photo = plainJpeg(30, 20);
-  const scan = photo.subarray(photo.indexOf(Buffer.from([0xff, 0xda])), -2);
-  for (const [more, isShown] of [
-    [10, true],
-    [50, false],
-  ] as const) {
-    const file = Buffer.concat([photo.subarray(0, -2), ...Array(more).fill(scan), photo.subarray(-2)]);
-    assert.equal((await safeThumb(file)) !== undefined, isShown);
-  }
 });
 
 test('a thread that cannot start costs one thumbnail, not all that follow', async () => {
@@ -335,50 +324,6 @@ test('PNG: palettes, transparent colours and interlaced rows', async () => {
     [1, 2, 3, 4, 5, 6, 7, 8, 9],
   );
 });
-
-/** 40 × 16 pixels: red up to column 16, then blue. */
-const SMALL_JPEGS = [
-  [
-    'halved colours, with restarts',
-    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//2wBDAQ4ODhMREyYVFSZPNS01T09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT0//wAARCAAQACgDASIAAhEBAxEB/8QAFgABAQEAAAAAAAAAAAAAAAAAAAYF/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/EABYBAQEBAAAAAAAAAAAAAAAAAAYDBP/EABQRAQAAAAAAAAAAAAAAAAAAAAD/3QAEAAH/2gAMAwEAAhEDEQA/AMYBgLn/0JQAuQf/0ZQAuQf/2Q==',
-  ],
-  [
-    'progressive',
-    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//2wBDAQ4ODhMREyYVFSZPNS01T09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT09PT0//wgARCAAQACgDASIAAhEBAxEB/8QAFQABAQAAAAAAAAAAAAAAAAAAAAT/xAAWAQEBAQAAAAAAAAAAAAAAAAAFAAT/2gAMAwEAAhADEAAAAYhnXmD4gV//xAAUEAEAAAAAAAAAAAAAAAAAAAAw/9oACAEBAAEFAi//xAAUEQEAAAAAAAAAAAAAAAAAAAAQ/9oACAEDAQE/AX//xAAUEQEAAAAAAAAAAAAAAAAAAAAQ/9oACAECAQE/AX//xAAUEAEAAAAAAAAAAAAAAAAAAAAw/9oACAEBAAY/Ai//xAAUEAEAAAAAAAAAAAAAAAAAAAAw/9oACAEBAAE/IS//2gAMAwEAAgADAAAAEPvff//EABQRAQAAAAAAAAAAAAAAAAAAABD/2gAIAQMBAT8Qf//EABQRAQAAAAAAAAAAAAAAAAAAABD/2gAIAQIBAT8Qf//EABQQAQAAAAAAAAAAAAAAAAAAADD/2gAIAQEAAT8QL//Z',
-  ],
-  [
-    'plain red, green and blue',
-    '/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwANCQoLCggNCwoLDg4NDxMgFRMSEhMnHB4XIC4pMTAuKS0sMzpKPjM2RjcsLUBXQUZMTlJTUjI+WmFaUGBKUVJP/8AAEQgAEAAoA1IRAEcRAEIRAP/EABYAAQEBAAAAAAAAAAAAAAAAAAAHBv/EABQQAQAAAAAAAAAAAAAAAAAAAAD/2gAMA1IARwBCAAA/ANYxLEgI6LEAAsQjoCOixAAP/9k=',
-  ],
-  [
-    'grey',
-    '/9j/4AAQSkZJRgABAQAAAQABAAD/2wBDAA0JCgsKCA0LCgsODg0PEyAVExISEyccHhcgLikxMC4pLSwzOko+MzZGNywtQFdBRkxOUlNSMj5aYVpQYEpRUk//wAALCAAQACgBAREA/8QAFQABAQAAAAAAAAAAAAAAAAAAAAX/xAAUEAEAAAAAAAAAAAAAAAAAAAAA/9oACAEBAAA/AIwmgpCaD//Z',
-  ],
-] as const;
-for (const [name, file] of SMALL_JPEGS) {
-  test(`JPEG at an eighth: ${name}`, () => {
-    const { width, height, data } = decodeEighth(Buffer.from(file, 'base64'), { width: 40, height: 16 });
-    assert.deepEqual([width, height], [5, 2]);
-    const [red, blue] =
-      name === 'grey'
-        ? [
-            [88, 88, 88],
-            [58, 58, 58],
-          ]
-        : [
-            [200, 40, 40],
-            [40, 40, 200],
-          ];
-    for (let pixel = 0; pixel < 10; pixel++) {
-      const expected = (pixel % 5 < 2 ? red : blue) ?? [];
-      for (const [c, value] of expected.entries())
-        assert.ok(
-          Math.abs((data[pixel * 4 + c] ?? 0) - value) < 12,
-          `${pixel}: ${data.slice(pixel * 4, pixel * 4 + 3)}`,
-        );
-    }
-  });
-}
 
 test('PNG: a picture that unpacks to more than it declares is refused', async () => {
   const bomb = png({ width: 1, height: 1, interlace: 1, rows: Buffer.alloc(50_000_000) });

@@ -15,18 +15,15 @@ export interface Reduced {
   small: Pixels;
 }
 
-/** `k`: so many pixels of the source lie along the side of a new one. */
-function reducedSize({ width, height }: Size, maxSide: number): Size & { k: number } {
-  const k = Math.max(1, Math.max(width, height) / maxSide);
-  return { k, width: Math.max(1, Math.round(width / k)), height: Math.max(1, Math.round(height / k)) };
-}
-
 /**
  * Makes a picture smaller: each new pixel is the plain mean of the area that it stands for. Only sums are kept, so the
  * source never stands in memory as a whole, and its rows may come in any order.
  */
 export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide: number) {
-  const { k, width, height } = reducedSize(source, maxSide);
+  /** So many pixels of the source lie along the side of a new one. */
+  const k = Math.max(1, Math.max(source.width, source.height) / maxSide);
+  const reduced = (side: number): number => Math.max(1, Math.round(side / k));
+  const [width, height] = [reduced(source.width), reduced(source.height)];
   const columns = areas(width, source.width, k);
   const rows = areas(height, source.height, k);
   const sums = new Float64Array(width * height * 4);
@@ -79,42 +76,6 @@ export function reduce({ width, height, data }: Pixels, maxSide: number): Reduce
     reducer.addRow(data.subarray(y * width * 4, (y + 1) * width * 4), width, y);
   }
   return reducer.result();
-}
-
-/** Reduces a picture that was decoded smaller than its `source`. A pixel on a border counts for both new ones, by its share. */
-export function reduceFurther(picture: Pixels, source: Size, maxSide: number): Reduced {
-  const { width, height } = reducedSize(source, maxSide);
-  const [columns, rows] = [shares(picture.width, width), shares(picture.height, height)];
-  const sums = new Float64Array(width * height * 4);
-  for (const [y, row] of rows.entries()) {
-    for (const [x, column] of columns.entries()) {
-      const from = (y * picture.width + x) * 4;
-      for (const [toY, down] of row) {
-        for (const [toX, across] of column) {
-          const to = (toY * width + toX) * 4;
-          for (let c = 0; c < 4; c++) {
-            sums[to + c] = (sums[to + c] as number) + (picture.data[from + c] as number) * down * across;
-          }
-        }
-      }
-    }
-  }
-  return {
-    width: source.width,
-    height: source.height,
-    small: { width, height, data: Uint8Array.from(sums) },
-  };
-}
-
-/** For each of `count` columns (or rows): in which of the `into` new ones it lies, and how much of those it fills. */
-function shares(count: number, into: number): (readonly [to: number, share: number])[][] {
-  const length = into / count;
-  return Array.from({ length: count }, (_, i) => {
-    const [start, end] = [i * length, (i + 1) * length];
-    const border = Math.min(Math.floor(start) + 1, end);
-    const first = [Math.floor(start), border - start] as const;
-    return border < end && first[0] + 1 < into ? [first, [first[0] + 1, end - border] as const] : [first];
-  });
 }
 
 /** Puts a picture on white, since a JPEG knows no transparency. */

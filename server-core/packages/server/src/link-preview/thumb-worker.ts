@@ -1,14 +1,11 @@
 /** The thread that decodes one stranger's picture and writes it anew as a small JPEG. */
 import { parentPort, workerData } from 'node:worker_threads';
 import jpeg from 'jpeg-js';
-import { type ImageKind, imageDims } from './image-header.ts';
-import { decodeEighth } from './jpeg-eighth.ts';
-import { flatten, type Reduced, reduce, reduceFurther } from './pixels.ts';
+import type { ImageKind } from './image-header.ts';
+import { flatten, type Reduced, reduce } from './pixels.ts';
 import { decodePng } from './png.ts';
 
 const JPEG_Q = 80;
-/** Each scan goes over the whole JPEG picture. Photos have some ten; a small file made to harm may have thousands. */
-const MAX_SCANS = 50;
 
 export interface ThumbJob {
   bytes: Uint8Array;
@@ -29,13 +26,7 @@ export interface Thumb {
 }
 
 function decode({ bytes, kind, maxSide }: ThumbJob): Reduced | Promise<Reduced> {
-  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
-  if (kind === 'png') return decodePng(file, maxSide);
-  if (file.toString('latin1').split('\xff\xda', MAX_SCANS + 1).length > MAX_SCANS)
-    throw new Error('too many scans');
-  const size = imageDims(file, kind);
-  if (size && Math.max(size.width, size.height) >= 8 * maxSide)
-    return reduceFurther(decodeEighth(bytes, size), size, maxSide);
+  if (kind === 'png') return decodePng(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), maxSide);
   const picture = jpeg.decode(bytes, { useTArray: true, maxResolutionInMP: 40, maxMemoryUsageInMB: 320 });
   return reduce(picture, maxSide);
 }
