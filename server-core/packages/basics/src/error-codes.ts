@@ -71,7 +71,6 @@ export const ERROR_CODES = {
   banned: 'The user is banned from this room',
   'invite-only': 'This room takes only who is invited',
   'room-full': 'The group is full',
-  'room-too-large': 'The room holds more data than it may',
   channel: 'Only the owner and admins write in this channel',
   readonly: 'Only the owner and admins write at present',
   'no-send': 'The user may not write here',

@@ -448,16 +448,6 @@ test('marks: pinned for all, muted for oneself', async (t) => {
   );
 });
 
-test("a room's record stays small enough to be read by every operation", async (t) => {
-  const { server, owner, ann, does, refused, saved } = await start(t, 'group', { sectionsOn: true });
-  const allow = Array.from({ length: 500 }, (_, n) => `${'x'.repeat(290)}${n}`);
-  const members = [...saved().members, ...allow];
-  server.store.saveRoom({ ...saved(), members, secOff: { [ann]: allow } });
-  for (let n = 0; n < 7; n++) await does(owner, 'sec-create', { meta, rule: { allow } });
-  await refused(owner, 'sec-create', { meta, rule: { allow } }, 413, 'room-too-large');
-  await does(ann, 'leave');
-});
-
 test('an object in the place of a text is a wrong request', async (t) => {
   const { server, id, ann, refused } = await start(t);
   for (const name of ['userId', 'tag', 'msgId', 'ct']) {
