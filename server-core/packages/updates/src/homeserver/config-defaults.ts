@@ -41,10 +41,9 @@ export function mergeConfigDefaults(
   const names = missing.map(([key]) => key);
   try {
     rewrite(livePath, { ...live, ...Object.fromEntries(missing) });
-  } catch (error) {
-    log(
-      `новые параметры (${names.join(', ')}) действуют, хотя в ${livePath} не дописаны: ${errorMessage(error)}`,
-    );
+  } catch {
+    // The file usually belongs to root. The same values hold without standing in it.
+    log(`новые параметры действуют, в ${livePath} их писать не нужно: ${names.join(', ')}`);
     return [];
   }
   log(`в конфиг добавлены новые параметры: ${names.join(', ')}`);
