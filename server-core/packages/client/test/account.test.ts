@@ -7,7 +7,7 @@ import { homeserver, userId } from './support/account-server.ts';
 
 const PASSWORD = 'correct horse';
 
-/** The one with the older keys comes first. */
+/** Makes two devices, each with keys of its own, and gives the one with the older keys first. */
 async function twoDevices(server: { device(): Promise<TarveskClient> }) {
   const [one, other] = [await server.device(), await server.device()];
   const isOlder = isOlderKey(one.identity?.pgp.publicKey ?? '', other.identity?.pgp.publicKey ?? '');
@@ -52,7 +52,7 @@ test('a password opens the account also where the keyboard writes its accents as
   await laptop.changePassword(parted, `${parted} hai`);
   await login(`${whole} hai`);
 
-  // Earlier versions took it as it was typed.
+  // Earlier versions sent the password as it was typed.
   const keys = await derivePasswordKeys(parted, userId);
   const { keyBackup } = phone.account.credentials(parted, keys);
   Object.assign(server.accounts.get(userId) ?? {}, { credential: keys.authKey, keyBackup });

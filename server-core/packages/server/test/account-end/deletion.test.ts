@@ -15,7 +15,7 @@ import { historyOf } from '../store/reading.ts';
 const DAY = 86_400_000;
 const WEEK = 7 * DAY;
 
-/** Frames by user. */
+/** The frames that were sent to each user's devices. */
 const frames: [string, Record<string, unknown>][] = [];
 const closed: string[] = [];
 const remoteOps: string[] = [];
@@ -198,7 +198,7 @@ test('a deletion that a crash interrupted anywhere goes on to its end', async (t
   store._updateAccount(lost.userId, {
     deletion: { requestedAt: 1, at: server.clock.now + WEEK, remoteRooms: ['!abcd1234:far.test'] },
   });
-  /** The same store as another process finds it after each crash. */
+  /** Runs on the same store, as the next process does after a crash. */
   const reborn = (changed: Partial<typeof server.services> = {}): AccountEnd =>
     createAccountEnd({ ...server.services, ...changed });
 
@@ -300,7 +300,7 @@ test('whoever was deleted elsewhere, or here before, owns no group any more, and
     [heir, 'lives:far.test', heir],
   );
   assert.deepEqual(rooms[0]?.members, [heir]);
-  // Its server may have been off when he left, and the owner has to name another one.
+  // The trustee's server may have been off when he left. The owner has to name another one.
   const { body } = await server.request('GET', 'legacy', { token });
   assert.deepEqual(
     body.legacy.trustees.map(({ status }: { status: string }) => status),
