@@ -93,7 +93,7 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
   function createRecords(always = 0, weigh = (_: unknown): number => 0) {
     const book = createBook(always);
     const records = {
-      /** Throws when the user has taken his part. The same request may succeed later. */
+      /** Throws when the user has used up his share of the disk. The same request may succeed later. */
       assertRoom(payer: Payer): void {
         const { free } = measure();
         if (book.hasRoom(payer, 1, payer.isPeer ? book.roomForPeers(free) : measured)) return;

@@ -1,8 +1,9 @@
 /**
  * Bounds guessing at secrets, and lets the checks take turns.
  *
- * Ten wrong tries at a name lock it for the rest of a quarter of an hour, and so do 300 from one address, which a whole school may
- * share. A user who has been signed in at a network has ten tries of his own there: else any stranger could keep him out.
+ * Ten wrong tries at a name lock it for the rest of a quarter of an hour. So do 300 from one address, which a whole
+ * school may share. A user who has been signed in at a network has ten tries of his own there: else any stranger could
+ * keep him out.
  */
 import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
@@ -78,7 +79,8 @@ export function createLockout(now: () => number) {
     noteUse: (userId: string, address: string): void =>
       void known.set(placeOf({ by: networkOf(address), userId }), true),
     /**
-     * Secrets are hashed here, two at a time. Files and the database need the other two of the program's four threads.
+     * Hashing a password waits here for its turn. Only two run at once, since files and the database use the same four
+     * threads.
      */
     inTurn: createTurns({ places: 2, maxWaiting: 10_000 }),
   };
