@@ -1,10 +1,11 @@
 /**
- * Carries the media of a joined call over UDP, while the relay stands by. A leg is in one of three phases:
+ * Carries the media of a joined call over UDP, while the relay stands by. A leg is in one of four phases:
  *
  * - `seeking`: its link and the peer's tell each other their addresses through the relay.
  * - `active`: UDP carries the media. The relay carries them as well while one side doesn't hear the other over UDP.
  * - `lost`: UDP has fallen silent. The next packet that arrives brings it back. Until then a new link is tried every ten
  *   seconds, since an old one is of no use after a change of network.
+ * - `over`: the call has ended.
  */
 import { concatBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { createUdpLink, type MediaPacket, REFLECTOR_PORT, type UdpLink } from '@tarvesk/transport';
@@ -17,7 +18,7 @@ const FIRST_ADDRESSES_MS = 400;
 const ADDRESSES_MS = 800;
 /** Addresses are sent so often, since the peer may still be joining the relay, which keeps nothing for him. */
 const ADDRESSES_TIMES = 7;
-/** A link that has found no path by now is replaced by a new one. */
+/** A link has so long to find a path. */
 const LINK_MS = 10_000;
 const WATCH_MS = 1000;
 const SILENT_MS = 2500;
@@ -37,11 +38,7 @@ export interface UdpUpgradeOptions {
   log(line: string): void;
 }
 
-interface Phase {
-  readonly name: 'seeking' | 'active' | 'lost';
-  /** When the phase began, or when the present link was opened. */
-  readonly since: number;
-}
+type Phase = 'seeking' | 'active' | 'lost' | 'over';
 
 export interface UdpUpgrade {
   readonly isActive: boolean;
@@ -61,8 +58,10 @@ export interface UdpUpgrade {
 
 export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.now()): UdpUpgrade {
   const { settings, mediaKey, onFrame, sendCtrl, setPath, log } = options;
-  let phase: Phase = { name: 'seeking', since: now() };
+  let phase: Phase = 'seeking';
   let link: UdpLink | null = null;
+  /** From when on a new link may replace one that has found no path. */
+  let nextLinkAt = now() + LINK_MS;
   let heardAt = 0;
   /** Whether the peer hears this side over UDP. Older clients never say so, and count as hearing. */
   let isPeerHearing = true;
@@ -75,19 +74,20 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   function activate(): void {
     if (!link) return;
     heardAt = now();
-    if (phase.name === 'active') return;
-    phase = { name: 'active', since: heardAt };
+    if (phase === 'active') return;
+    phase = 'active';
     loss.restart();
     setPath(link.path === 'relay' ? 'udp-relay' : 'udp');
   }
 
   function watch(): void {
-    if (phase.name === 'active' && now() - heardAt > SILENT_MS) {
-      phase = { name: 'lost', since: now() };
+    if (phase === 'active' && now() - heardAt > SILENT_MS) {
+      phase = 'lost';
+      nextLinkAt = now() + LINK_MS;
       setPath('relay');
       log('UDP затих — возврат на TCP-реле');
     }
-    if (phase.name === 'lost' && now() - phase.since > LINK_MS) void openLink();
+    if (phase === 'lost' && now() > nextLinkAt) void openLink();
   }
 
   function sendAddresses(): void {
@@ -97,7 +97,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
 
   function tellAddresses(times = ADDRESSES_TIMES, pause = FIRST_ADDRESSES_MS): void {
     telling = after(pause, () => {
-      if (!link || phase.name === 'active') return;
+      if (!link || phase === 'active') return;
       sendAddresses();
       if (times > 1) tellAddresses(times - 1, ADDRESSES_MS);
     });
@@ -113,7 +113,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   async function openLink(): Promise<void> {
     if (!createUdpLink) return;
     closeLink();
-    phase = { ...phase, since: now() };
+    nextLinkAt = now() + LINK_MS;
     let opened: UdpLink | null = null;
     try {
       opened = createUdpLink({
@@ -142,11 +142,11 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     tellAddresses();
   }
 
-  const isHearing = (): boolean => phase.name === 'active' && now() - heardAt <= HEARING_MS;
+  const isHearing = (): boolean => phase === 'active' && now() - heardAt <= HEARING_MS;
 
   return {
     get isActive() {
-      return phase.name === 'active';
+      return phase === 'active';
     },
     get isHearing() {
       return isHearing();
@@ -166,7 +166,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
 
     send(packet) {
       // The link may count as ready before it knows where to send.
-      if (phase.name !== 'active' || !link?.confirmed) return false;
+      if (phase !== 'active' || !link?.confirmed) return false;
       try {
         link.send(packet);
         if (packet.length <= MAX_REPEATED_BYTES) {
@@ -193,14 +193,14 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     addPeerCandidates(bytes) {
       peerAddresses = decoder.decode(bytes);
       // The peer has answered after long ringing. The addresses of this side reached nobody, and are out of date.
-      if (phase.name === 'seeking' && now() - phase.since > LINK_MS) void openLink();
+      if (phase === 'seeking' && now() > nextLinkAt) void openLink();
       else link?.addPeerCandidates(peerAddresses);
     },
 
     close() {
       watchdog?.stop();
       closeLink();
-      phase = { name: 'seeking', since: now() };
+      phase = 'over';
     },
   };
 }
