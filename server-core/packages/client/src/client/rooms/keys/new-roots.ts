@@ -15,7 +15,10 @@ const TURN_MS = 4000;
 
 export interface NewRoots {
   mayHave(userId: string, keyRoom: string, epoch: number): boolean;
-  /** Changes the present key if the user may not have it, and this device can. Gives the room as it is then. */
+  /**
+   * Asks for the user's account keys. If they are new, so that he may not have the present room key, this device changes that
+   * where it can. Gives the room as it is then.
+   */
   withKeyFor(userId: string, room: RoomView, sec: string | null): Promise<RoomView>;
 }
 
@@ -40,6 +43,7 @@ export function newRoots(c: Client): NewRoots {
     mayHave,
 
     async withKeyFor(userId, room, sec) {
+      await c.rooms.wrapTarget(userId);
       const keyRoom = keyRoomOf(room.id, sec);
       const epoch = currentEpoch(room, sec);
       const isUsed = !sec || isClosedSection(room, sec);
