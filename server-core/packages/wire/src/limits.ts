@@ -1,14 +1,14 @@
 /** The most that homeservers take. Clients send no more. */
 
-/** Characters of a sealed object that only the user's own devices read, such as keys and settings. */
+/** The most characters of a sealed object that only the user's own devices read, such as keys and settings. */
 export const MAX_OWN_COPY = 4 * 1024 * 1024;
-/** Characters of a sealed message in a room, or to somebody who has never written to its author. */
+/** The most characters of a sealed message in a room, or to somebody who has never written to its author. */
 export const MAX_SEALED = 2 * 1024 * 1024;
-/** Characters of a room's key, sealed for one reader. */
+/** The most characters of a room's key, sealed for one reader. */
 export const MAX_WRAPPED_KEY = 16 * 1024;
 /** The most keys that are kept of a room or section, far more than any has had. A device needs a moment to open each. */
 export const MAX_EPOCHS = 10_000;
-/** Characters of a message in the archive. */
+/** The most characters of a message in the archive. */
 export const MAX_ARCHIVED = 256 * 1024;
 
 /** The most users in one question for their state. */

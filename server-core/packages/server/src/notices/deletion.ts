@@ -65,10 +65,7 @@ export function createDeletion(
       ? { msgId, roomId, author, gone: true }
       : { msgId, roomId, peer: parties.find((party) => party !== userId) ?? userId };
 
-  /**
-   * The members of a group whose messages are encrypted for each member. Members of other homeservers have their copies
-   * there.
-   */
+  /** Members of a group, whose homeservers may have copies of its messages. Posts of a channel stand in its journal alone. */
   function membersOf(roomId: string): string[] {
     const room = store.getRoom(roomId);
     return room?.type === 'group' ? participantsOf(room) : [];
@@ -112,8 +109,8 @@ export function createDeletion(
   }
 
   /**
-   * For a message of which no copy has come here yet. Members of other homeservers may get theirs, so these are told.
-   * Rooms with a journal refuse late copies by themselves.
+   * Tells other homeservers of a deletion whose message has not come here yet: their members may still get a copy. Rooms
+   * with a journal refuse late copies by themselves.
    */
   function followElsewhere(msgId: string, roomId: string, author: string): void {
     const members = membersOf(roomId);

@@ -4,6 +4,7 @@ import { textsOf } from '@tarvesk/wire';
 import { canManage, canPin } from './roles.ts';
 import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';
 
+/** The most pinned messages of a room, whoever has pinned them. */
 export const PIN_MAX = 50;
 const KEEP_MAX = 500;
 /** A message has a file and its preview, with room for more. */
@@ -20,8 +21,8 @@ function msgIdOf(value: unknown): string {
   throw new AppError('Неверное сообщение');
 }
 
-/** A message that is marked again moves to the end. Past the bound the oldest mark goes. */
-const remark = <Entry extends KeepEntry>(
+/** The marks with an added one at the end, or without that of `msgId`. Past the bound the oldest mark goes. */
+const withMark = <Entry extends KeepEntry>(
   list: readonly Entry[] | undefined,
   msgId: string,
   added: Entry | null,
@@ -47,7 +48,7 @@ export function pinMessage(
   const msgId = msgIdOf(message);
   const author = typeof from === 'string' && from && from.length <= AUTHOR_MAX ? { from } : {};
   const pin: PinEntry = { msgId, by: actor, at: now, ...author };
-  room.pinned = remark(room.pinned, msgId, unpin ? null : pin, PIN_MAX);
+  room.pinned = withMark(room.pinned, msgId, unpin ? null : pin, PIN_MAX);
   return room;
 }
 
@@ -63,7 +64,7 @@ export function keepMessage(
     .filter((id) => id.length <= ID_MAX)
     .slice(0, KEPT_FILES_MAX);
   const kept = { msgId, by: actor, at: now, ...(media.length > 0 && { media }) };
-  room.keep = remark(room.keep, msgId, off ? null : kept, KEEP_MAX);
+  room.keep = withMark(room.keep, msgId, off ? null : kept, KEEP_MAX);
   return room;
 }
 

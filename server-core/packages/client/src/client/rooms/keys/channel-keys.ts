@@ -64,7 +64,7 @@ export function channelKeys(c: Client): ChannelKeyMembers & { rooms: KeyLoading 
     string,
     { readonly at: number; readonly held: number; readonly pauseMs: number }
   >();
-  /** Rooms whose last request has failed. */
+  /** Rooms whose members could not be asked for keys, as the homeserver was away. They are asked later. */
   const unheard = new Set<string>();
 
   /** For any other room a key that the homeserver offers would be one that the homeserver can read with. */
