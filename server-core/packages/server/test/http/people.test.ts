@@ -196,10 +196,10 @@ test('a device is announced once, and ends with its logins, sockets and wake-ups
   assert.deepEqual((await post('devices/revoke', { deviceId: 'phone' }, token)).body, { ok: false });
 });
 
-test('devices of a user elsewhere are passed on; one that does not answer is no empty list', async () => {
+test('devices of a user elsewhere are passed on; silence is an empty list without a signed one', async () => {
   peers.set('up.test devices', { status: 200, data: { devices: [1], manifest: null } });
   assert.deepEqual((await get('devices?userId=a:up.test')).body, { devices: [1], manifest: null });
-  assert.equal((await get('devices?userId=a:down.test')).status, 502);
+  assert.deepEqual((await get('devices?userId=a:down.test')).body, { devices: [] });
 });
 
 test('a signed device list gives way only to a newer one, unless its clock was wrong', async () => {

@@ -29,8 +29,8 @@ export const DEVICES_MAX_AGE_MS = 60_000;
 
 export function deviceLists(c: Client) {
   /**
-   * "silent": the user's homeserver doesn't answer. The own homeserver may say so later than anybody waits, and an older release
-   * says it by an empty list without a signed one.
+   * "silent": the user's homeserver doesn't answer. The own homeserver says so by an empty list without a signed one, and maybe
+   * later than anybody waits.
    */
   async function ask(userId: string): Promise<Fields | 'silent' | 'offline'> {
     try {

@@ -2,7 +2,7 @@
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import { createDeviceRegistry } from '../../accounts/device-registry.ts';
 import { tellEnded } from '../../accounts/end-others.ts';
-import { deed, fedGet, get, post, type Reply, type Routes, refuse, toReply } from '../route.ts';
+import { deed, fedGet, get, post, type Routes, toReply } from '../route.ts';
 
 export const devicesRoutes: Routes = (services) => {
   const {
@@ -22,12 +22,12 @@ export const devicesRoutes: Routes = (services) => {
     manifest: devManifestOf(userId),
   });
 
-  async function peerDevices(userId: string, caller: string): Promise<Reply> {
+  async function peerDevices(userId: string, caller: string) {
     // Throws with the reason when that homeserver may not be asked. Else the caller would read that it is silent.
     await resolveBaseUrl(domainOf(userId) ?? '', caller);
     const answer = await askHome(userId, 'devices');
-    // An empty list would say that the user has no devices, and texts would be sealed for none.
-    return answer ? toReply(answer) : refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
+    // Without a signed list beside it, apps read the empty one as silence.
+    return answer ? toReply(answer) : { devices: [] };
   }
 
   return [
