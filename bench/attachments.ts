@@ -1,4 +1,4 @@
-/** The client's transfers of files, beside the same bytes without sealing, and the memory that they take. */
+/** How fast the client sends and fetches files, beside transfers without encryption, and how much memory that takes. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { TarveskClient } from '@tarvesk/client/inside';
 import { runPump, splitParts } from '@tarvesk/client/media-pump';
@@ -71,7 +71,7 @@ async function startClient(): Promise<TarveskClient> {
   return client;
 }
 
-/** The memory of transfers. Measured first, since later the process has memory to spare. */
+/** The memory of transfers. It is measured first, since later ones would reuse memory that the process already has. */
 async function memoryRows(client: TarveskClient, bytes: Uint8Array): Promise<BenchRow[]> {
   let att = { mediaId: '', key: '', nonce: '', size: SIZE };
   const row = async (name: string, work: () => Promise<unknown>): Promise<BenchRow> =>

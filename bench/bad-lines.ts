@@ -16,7 +16,7 @@ const TEXTS = 7;
 const MISSED = 1000;
 const PASSWORD = 'correct horse battery staple';
 const KILOBYTE = 1000;
-/** The pause after which a client asks for a peer's devices again. */
+/** Each text follows after this pause, so that the client has to ask for the recipient's devices again. */
 const PAUSE_MS = 5100;
 
 /** Bytes on the line: a sealed text with its request, a text in a compressed list, and the data of an account. */
@@ -91,7 +91,8 @@ async function measure({ photos, ...quality }: (typeof LINES)[number]): Promise<
       const { msgId } = await phone.client.sendAttachment(other.client.userId, bytes, { mime: 'image/jpeg' });
       await until(() => other.got.has(msgId));
     });
-    // A photo takes 2.5 round trips at least: the file, the word that it is whole, and the message.
+    // A photo takes at least 2.5 round trips: one for the file, one to finish the upload, and half of one for the
+    // message.
     add(`photo of ${kilobytes} KB`, ms, 2.5, bytes.length);
   }
 

@@ -130,11 +130,12 @@ async function speedRow(): Promise<BenchRow> {
   const rounds = await Array.fromAsync({ length: ROUNDS }, () => catchUp(MESSAGES));
   const perSecond = (times: readonly number[]) => times.map((ms) => (MESSAGES * 1000) / ms);
   const [rates, floors] = [perSecond(rounds.map(({ ms }) => ms)), perSecond(rounds.map(({ bare }) => bare))];
-  // The floor neither checks senders nor keeps state, and a third of the client's own time is cryptography.
+  // Less than half of the floor's speed is expected: the bare loop neither checks senders nor keeps state, and a third
+  // of the client's own time is cryptography.
   return beside('catch-up', 'messages/s', rates, floors, '>= 0.45');
 }
 
-/** The most memory that was in use after any commit, above that before the connection. */
+/** The most memory in use after any commit, less what was in use before the connection. */
 async function peakMebibytes(messages: number): Promise<number> {
   let base = 0;
   let peak = 0;

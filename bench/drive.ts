@@ -52,7 +52,7 @@ const fresh = (count: number, length: number): Chunk[] =>
     return { id: bytesToHex(blake3(bytes)), bytes };
   });
 
-/** Chunks a second. */
+/** How many chunks a second `work` handles. */
 const rate = (chunks: readonly Chunk[], work: (chunk: Chunk) => Promise<unknown>): Promise<number> =>
   perSecond(chunks.length, () => inParallel(chunks, AT_ONCE, work));
 
@@ -144,10 +144,10 @@ function serveBare(port: number, folder: string): void {
 
 if (isMain(import.meta.url)) {
   const { DD_PORT, BARE_FOLDER } = process.env;
-  // Shorter times than usual: healing starts after a second, and the health document is always fresh.
+  // The node heals after a second and always gives fresh health figures, so that the measurement doesn't wait for them.
   Object.assign(TIMING, { HEAL_MS: 1000, HEALTH_CACHE_MS: 0 });
   if (BARE_FOLDER) serveBare(Number(DD_PORT), BARE_FOLDER);
-  // Only with a port: started by hand without one, this would be a real node, open to all.
+  // A node starts only when a port is given. If this file were run by hand, it would be a real node, open to all.
   else if (DD_PORT)
     await import('../server-core/packages/deaddrop/src/console.ts').then(({ runConsole }) => runConsole());
 }

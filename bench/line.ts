@@ -13,7 +13,7 @@ export interface LineQuality {
 
 export interface Line {
   readonly port: number;
-  /** Bytes up and down so far, with what surrounds them in their packets. */
+  /** Bytes sent up and down so far, including the headers of packets. */
   readonly moved: { up: number; down: number };
   /** Makes all open connections dead without closing them, as after a change of network. */
   forget(): void;
@@ -22,7 +22,7 @@ export interface Line {
 
 const PACKET = 1360;
 const AROUND = 40;
-/** Bytes that the sender's system takes before it makes him wait. */
+/** How many bytes the sender's system takes before the sender has to wait. */
 const SENDING = 64 * 1024;
 
 interface Flow {
@@ -60,7 +60,7 @@ function lane({ rtt, kbits, loss }: LineQuality, onSent: (bytes: number) => void
       freeAt = Math.max(freeAt, performance.now()) + (size * 8) / kbits;
       flow.at = Math.max(flow.at, freeAt + rtt / 2 + (Math.random() < loss ? rtt : 0));
       flow.onTheWay.push(packet);
-      // Takes the next packet in order: timers of the same moment may run in any order.
+      // Each timer delivers the oldest packet and not its own, since timers of the same moment may run in any order.
       setTimeout(() => {
         const next = flow.onTheWay.shift();
         if (next && !flow.isDead) flow.to.write(next);

@@ -18,7 +18,7 @@ export function beside(name: string, unit: string, value: Figures, floor: Figure
   return { name, unit, value: median(values), floor: median(floors), ratio, ...(aim && { aim }) };
 }
 
-/** The figures of each work by round. They take turns, so that a busy machine slows them alike. */
+/** Runs all works in each round, so that a busy machine slows them alike. Returns the figures of each work by round. */
 export async function inTurn<Name extends string>(
   rounds: number,
   works: Readonly<Record<Name, () => number | Promise<number>>>,
@@ -40,7 +40,7 @@ export async function millisecondsOf(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-/** How many things a second a piece of work does. */
+/** How many things a second are done by a work that does `many` of them. */
 export const perSecond = async (many: number, work: () => unknown): Promise<number> =>
   (many * 1000) / (await millisecondsOf(work));
 

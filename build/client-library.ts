@@ -1,6 +1,7 @@
 /**
- * Makes the client library as a package that any project can install: JavaScript with types and source maps, the packages
- * of this repository that it needs inside. `npm run build` leaves it in `dist/`, ready for `npm install FILE`.
+ * Makes the client library as a package that any project can install: JavaScript with types and source maps, together
+ * with the packages of this repository that it needs. `npm run build` leaves it in `dist/`, ready for `npm install
+ * FILE`.
  */
 import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

@@ -100,7 +100,7 @@ if (!application) {
   process.exit(1);
 }
 if (values.package) {
-  // Without a connection an unpacked Electron can be named. Then a folder is made in place of an installer.
+  // `--electron` names an unpacked Electron, for a computer without a connection. It makes a folder and no installer.
   const { electron } = values;
   await makeInstaller(application, electron ? ['--dir', `--config.electronDist=${electron}`] : []);
 } else if (values.browser) {

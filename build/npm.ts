@@ -1,4 +1,4 @@
-/** Calls npm by its own scripts: on Windows `npm` is a batch file, for which a shell would cut names at blanks. */
+/** Runs npm's own scripts with Node.js. On Windows `npm` is a batch file, whose shell would cut names at blanks. */
 import { dirname, join } from 'node:path';
 
 export function npmCall(program: 'npm' | 'npx', args: readonly string[]): [command: string, args: string[]] {

@@ -3,7 +3,7 @@ import { feedsOf } from '@tarvesk/network/releases';
 import { NODE, UDP_RELAY } from '@tarvesk/updates/node';
 
 export interface Program {
-  /** The program's name, also that of its archive and of the one folder in it. */
+  /** The program's name. Its archive and the folder in that have the same name. */
   readonly name: string;
   readonly package: string;
   /** The script that a service starts, as a path inside the release. */
@@ -16,13 +16,13 @@ export interface Program {
   readonly version: 'VERSION' | `packages/${string}/package.json`;
   /** Further files of a release by path, written as JSON. */
   readonly files?: Readonly<Record<string, object>>;
-  /** The name under which the manifest's `files` have the archive. */
+  /** The key of the archive among the manifest's `files`. */
   readonly file: 'server2' | 'console';
 }
 
 const SERVER_MANIFEST = 'manifest-server-headless.json';
 
-/** Each `entry` lies three folders deep, and by that the updaters find the release's own folder. */
+/** Each `entry` lies three folders deep, which is how the updaters find the top folder of the release. */
 export const PROGRAMS: readonly Program[] = [
   {
     name: 'tarvesk-server',

@@ -56,13 +56,17 @@ function archive(folder: string, top: string): Buffer {
     files.map((path) => ({
       name: join(top, relative(folder, path)).replaceAll(sep, '/'),
       data: readFileSync(path),
-      // Shell scripts can always be run: a release made on Windows would lose that right, which Windows doesn't know.
+      // Shell scripts always get the right to be run. Windows doesn't know that right, so a release made there would
+      // lack it.
       mode: path.endsWith('.sh') ? 0o100755 : statSync(path).mode,
     })),
   );
 }
 
-/** Refuses a version below the last one: no installation would take it, and the newer release would leave the mirrors. */
+/**
+ * Refuses a version lower than the last release: no installation would take it, and the mirrors would lose the newer
+ * one.
+ */
 export function assertNoneLower({ folder, version }: Pick<ReleaseOptions, 'folder' | 'version'>): void {
   for (const program of PROGRAMS) {
     const own = versionOf(program);
@@ -94,7 +98,8 @@ function releaseDesktop(options: ReleaseOptions): void {
     return;
   }
   const { version } = found;
-  // The package keeps the version that it was made with. Offered under a higher one, it would be installed again and again.
+  // A desktop package keeps the version that it was made with. Offered under a higher one, it would be installed again
+  // and again.
   if (options.version && options.version !== version) {
     options.log?.(`desktop: dist/desktop has ${version}, so there is no manifest for ${options.version}`);
     return;
@@ -127,7 +132,7 @@ async function run(): Promise<void> {
   });
   if (values.help) return console.log(HELP.trim());
   const { version, notes } = values;
-  // Updaters read a part that is no number as 0, and would not install the release.
+  // A version has only numbers. Updaters read any other part as 0, and would not install the release.
   if (version !== undefined && !/^\d+(\.\d+)*$/.test(version))
     throw new Error(`a version is numbers joined by dots, not "${version}"`);
   const log = (line: string) => console.log(line);

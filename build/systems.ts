@@ -24,7 +24,7 @@ const { packages }: { packages: Record<string, Locked> } = JSON.parse(
   readFileSync(join(import.meta.dirname, '../package-lock.json'), 'utf8'),
 );
 
-/** True only after a clear "no such version": a registry that doesn't answer has said nothing. */
+/** Whether the registry clearly says that there is no such version. One that doesn't answer has said nothing. */
 function isUnpublished(name: string, version: string): boolean {
   try {
     execFileSync(...npmCall('npm', ['view', `${name}@${version}`, 'version', '--json']), { stdio: 'pipe' });

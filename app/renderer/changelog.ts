@@ -1,4 +1,4 @@
-/** The address of the page that says what is new. Some operators reach only one of the mirrors. */
+/** Finds the page that says what is new. Operators in Russia get a mirror of their own, since some reach only that. */
 import { RU_TIMEZONES } from '@tarvesk/client/update-hosts';
 import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 

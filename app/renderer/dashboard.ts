@@ -31,7 +31,7 @@ function wireControls(): void {
     target.classList.remove('corrected');
     target.ariaInvalid = null;
   });
-  // The mouse wheel would change a number in a focused field.
+  // A focused number field is left when the mouse wheel turns: scrolling the page would change its number.
   at('settings').addEventListener(
     'wheel',
     () => {
@@ -45,7 +45,7 @@ function wireControls(): void {
     const lang = field('cLang').value;
     relocalize(lang);
     tksrv.setConfig({ lang }).catch(() => {
-      // The page changes its language also when it can't be saved.
+      // The page keeps the new language even when the choice can't be saved.
     });
   });
   wireUpdates();
@@ -56,7 +56,7 @@ async function init(): Promise<void> {
   const settings = await tksrv.getConfig();
   relocalize(settings.lang);
   fillConfig(settings);
-  // Comes first, or an error that comes now would never be seen.
+  // The page listens for changes before it asks for the present state, or it would miss a change in between.
   tksrv.onStatus(renderStatus);
   renderStatus(await tksrv.getStatus());
   tksrv.onLog(addLine);

@@ -23,7 +23,7 @@ export function matchNodesField(): void {
   field('cNodes').disabled = !field('cFederation').checked;
 }
 
-/** The period in force. */
+/** How long messages are kept by the saved settings, while the form may already show another period. */
 let retention = 'forever';
 
 export function fillConfig(settings: PageSettings): void {
@@ -39,7 +39,7 @@ export function fillConfig(settings: PageSettings): void {
   matchNodesField();
 }
 
-/** The items of a list, whatever stands between them. */
+/** The items of a list field, whether blanks, commas or line breaks stand between them. */
 const itemsIn = ({ value }: HTMLInputElement): string =>
   value
     .toLowerCase()
@@ -48,8 +48,8 @@ const itemsIn = ({ value }: HTMLInputElement): string =>
     .join();
 
 /**
- * Shows the settings in force, and marks fields in which something else was typed. Gives the texts that were not taken. The
- * former domain may be added to the domains: that is no refusal.
+ * Shows the saved settings, marks fields whose typed text was not taken as it was, and returns the refused texts. In
+ * `domains` nothing is refused: the application may only have added the former domain.
  */
 function fillCorrected(settings: PageSettings): string[] {
   const typed = fields().map((element) => [element, itemsIn(element), element.value.trim()] as const);
@@ -66,7 +66,7 @@ function fillCorrected(settings: PageSettings): string[] {
   return refused;
 }
 
-/** Asks the operator first: older messages may be gone for good once it is saved. */
+/** Asks the operator before messages are kept for a shorter time: older ones may then be gone for good. */
 function mayShorten(): boolean {
   const period = field('cRetention').value;
   const isShorter = secondsOf(period) < secondsOf(retention);
@@ -75,7 +75,7 @@ function mayShorten(): boolean {
 
 let hiding: number | undefined;
 
-/** The text of a success goes by itself, that of a failure when something is typed. */
+/** Shows whether saving has worked. A success disappears by itself, a failure stays until something is typed. */
 function tell(text: string, isGood: boolean): void {
   write('saved', text);
   at('saved').className = isGood ? 'shown' : 'shown bad';

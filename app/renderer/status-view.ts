@@ -1,4 +1,4 @@
-/** Shows how the homeserver is. */
+/** Shows the homeserver's state. */
 import type { Status } from '../src/supervisor/status.ts';
 import { renderClusterStatus } from './cluster-view.ts';
 import { fmtBytes } from './format.ts';

@@ -7,7 +7,7 @@ import { at, button, tksrv, write } from './page.ts';
 const { t } = I18N;
 const MOST_NOTES = 160;
 
-/** The last check couldn't look for updates. */
+/** Whether the last check for updates failed. */
 let unfinished = false;
 
 function briefNotes(notes: string): string {
@@ -45,7 +45,7 @@ export function applyUpd(notice: UpdateNotice): void {
   if (kind === 'ready') button('btnUpdCheck').hidden = true;
 }
 
-/** Shows what a window that was closed has missed. A ready update isn't announced twice. */
+/** Shows an update that was found while the window was closed. The updater announces a ready one only once. */
 export async function catchUp(): Promise<void> {
   const { state, info, percent } = await tksrv.updateState();
   if (info && (state === 'ready' || state === 'downloading'))

@@ -6,7 +6,7 @@ import { startApplication } from './application.ts';
 const shell = createElectronShell();
 const file = (path: string): string => fileURLToPath(new URL(`../${path}`, import.meta.url));
 
-// Electron becomes ready only once this module has run to its end, so nobody waits here.
+// Nothing is awaited here, since Electron becomes ready only once this module has run to its end.
 startApplication(shell, {
   page: file('page/index.html'),
   preload: file('page/preload.cjs'),

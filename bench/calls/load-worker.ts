@@ -16,7 +16,7 @@ const legs: Leg[] = [];
 for (let call = 0; call < calls; call++)
   for (let end = 0; end < 2; end++) {
     const leg = await OPEN[road](port, `${id}-${call}`, onFrame);
-    // A first frame tells the relay both ends, before the measurement begins.
+    // Each end sends a first frame, so that the relay knows both before the measurement begins.
     leg.send(new Uint8Array(FRAME_BYTES));
     legs.push(leg);
     if (road === 'tls') await new Promise((next) => setTimeout(next, 2));

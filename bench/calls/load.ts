@@ -38,7 +38,7 @@ export async function talk(
 ): Promise<CallResult & { cpu: number }> {
   const round = rounds++;
   const workers = Array.from({ length: THREADS }, (_, thread) => {
-    // Each round has new ids, since a relay remembers the ends of a connection for a while.
+    // Each round has new call ids, since the relay remembers the ends of former calls for a while.
     const id = round * THREADS + thread;
     const workerData: CallLoad = { road, port: program.port, calls: calls / THREADS, seconds, id };
     return new Worker(new URL('load-worker.ts', import.meta.url), { workerData });

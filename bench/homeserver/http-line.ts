@@ -34,7 +34,7 @@ export class HttpLine {
     else this.#waiting?.fail(new Error(reply));
   }
 
-  /** Posts a text of ASCII letters alone. */
+  /** Posts a text that has only ASCII letters: its length is sent as the number of bytes. */
   post(path: string, body: string): Promise<void> {
     return new Promise((done, fail) => {
       this.#waiting = { done, fail };

@@ -14,7 +14,7 @@ const over = () => elapsed() > warmUpSeconds + seconds;
 
 async function listen({ userId, token }: Pair['recipient']): Promise<{ close(): void }> {
   const line = await HttpLine.open(recipientPort, token);
-  // A client that claims to have everything still gets what its device hasn't confirmed.
+  // The recipient claims to have all messages. The homeserver still pushes those that the device hasn't confirmed.
   const since = String(Number.MAX_SAFE_INTEGER);
   const query = new URLSearchParams({ token, device: 'bench', ack: '1', since, user: userId });
   const url = `ws://127.0.0.1:${recipientPort}/_tarvesk/ws?${query}`;

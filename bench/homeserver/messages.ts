@@ -24,7 +24,7 @@ const MANY_ROWS = 1_000_000;
 const TEXT = 'c'.repeat(700);
 const ROUND = { seconds: 2, warmUpSeconds: 1, text: TEXT };
 
-/** History as it grows over the years, spread over the recipients. */
+/** Adds old messages, spread over the recipients, as they gather over the years. */
 export function addHistory(store: Store, userIds: readonly string[], rows: number): void {
   const envelope = JSON.stringify({ kind: 'ek', from: 'old:bench.test', ct: 'c'.repeat(150) });
   const insert = store._p(
@@ -99,7 +99,7 @@ export async function run(): Promise<BenchRow[]> {
   const stored = (calm.answered / ROUND.seconds) * (ROUND.seconds + ROUND.warmUpSeconds);
   const delay = percentile(calm.delays, 0.99);
   return [
-    // The floor stores and pushes alone: it knows no logins, blocks, repeats or positions of devices.
+    // The floor only stores and pushes: it checks no logins, blocks or repeats, and keeps no positions of devices.
     beside('direct messages', '/s', rates.small, rates.floor, '>= 0.6'),
     beside('the same with 1,000,000 stored rows', '/s', rates.large, rates.small, '>= 0.9'),
     beside('delay at half that rate, p99', 'ms', delay, await loopbackRoundTrip(), 'value < 25 ms'),

@@ -58,7 +58,7 @@ export async function run(): Promise<BenchRow[]> {
   );
 
   let sent = 0;
-  /** The longest time that one of several texts took. */
+  /** Sends several texts, and returns the longest time that one of them took. */
   async function text(): Promise<number> {
     let longest = 0;
     for (let n = 0; n < TEXTS; n++, await pause(EVERY_MS)) {

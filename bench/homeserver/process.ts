@@ -83,7 +83,7 @@ export async function startHomeserver(
   });
 }
 
-/** Writes accounts straight into the store. Signing up would take a password's hash for each. */
+/** Writes accounts straight into the store. Signing up would take long, since it hashes a password for each. */
 export function addUsers(store: Store, count: number, domain = DOMAIN): User[] {
   return store._tx(() =>
     Array.from({ length: count }, (_, index) => {

@@ -26,7 +26,7 @@ const reuseOfSpace = (): BenchRow =>
     let deleted = 0;
     for (const count of store.pruneChats(() => 86_400)) deleted += count;
     if (deleted !== FEWER_ROWS) throw new Error(`${deleted} rows were deleted`);
-    // The journal of deleted ids goes as well, as it does a month later.
+    // The ids of deleted messages are forgotten as well, as happens a month later.
     for (const _forgotten of store.prunePurged(-1));
     addHistory(store, userIds, FEWER_ROWS);
     const name = 'database after as many new messages as were deleted';
@@ -46,7 +46,7 @@ export async function run(): Promise<BenchRow[]> {
 
   const resting = await startHomeserver(quiet);
   const deleting = await startHomeserver(busy);
-  // This request begins the deletion, which would begin by itself after ten minutes.
+  // This request begins the deletion at once. By itself it would begin after ten minutes.
   const line = await HttpLine.open(deleting.port, admin.token);
   await line.post('/_tarvesk/client/v1/admin/storage', '{}');
   line.close();

@@ -12,7 +12,7 @@ import {
 } from './process.ts';
 
 const SOCKETS = 10_000;
-/** Has the process collect its garbage often: that of the connecting would hide the memory of the sockets. */
+/** Makes the process collect garbage often. What connecting leaves behind would hide the memory of the sockets. */
 const SMALL_NURSERY = { NODE_OPTIONS: '--max-semi-space-size=1' };
 
 /** Resident bytes for each socket, once the connections have settled. */

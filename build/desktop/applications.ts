@@ -17,7 +17,7 @@ export interface Application {
   readonly entries: readonly [string, ...string[]];
   readonly version: () => string;
   readonly layPage: (folder: string) => Promise<void>;
-  /** The program starts further processes, and brings Node.js along for them. */
+  /** Whether Node.js is packed with the program, for the further processes that it starts. */
   readonly bringsNode: boolean;
 }
 

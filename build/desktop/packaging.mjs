@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 /** @type {import('electron-builder').Configuration} */
 export default {
-  // `afterPack` copies the program's code as a whole, so that nothing is left out.
+  // Only package.json is named here: `afterPack` copies the program's code as a whole, so that nothing is left out.
   files: ['package.json'],
   asar: false,
   npmRebuild: false,
@@ -17,12 +17,14 @@ export default {
     target: 'dmg',
     category: 'public.app-category.social-networking',
     icon: 'build/icon.png',
-    // Without any signature macOS calls the program damaged, and no setting lets people open it.
+    // Signs without a certificate. A program without any signature is called damaged by macOS, and no setting opens it.
     ...(!process.env.CSC_LINK && !process.env.CSC_NAME && { identity: '-' }),
   },
   win: { target: 'nsis', icon: 'build/icon.ico' },
 
-  /** Copies the code before the program is signed. Plain files, since the homeserver's own Node.js can't read an archive. */
+  /**
+   * Copies the code before the program is signed. It stays plain files: the homeserver's Node.js can't read an archive.
+   */
   afterPack({ packager, appOutDir }) {
     cpSync(packager.projectDir, join(packager.getResourcesDir(appOutDir), 'app'), { recursive: true });
   },

@@ -44,7 +44,7 @@ export async function layDashboard(folder: string): Promise<void> {
   await layPreload(join(APP, 'src/bridge/preload.ts'), folder);
 }
 
-/** Makes the node's page as one file. By its hash only the page's own script may run in it. */
+/** Makes the node's page as one file that names the hash of its script, so that browsers run no other script in it. */
 export async function layNodePage(folder: string): Promise<void> {
   mkdirSync(folder, { recursive: true });
   const page = readFileSync(join(NODE, 'page.html'), 'utf8').replace('/* shared */', () => PAGE_SCRIPT);

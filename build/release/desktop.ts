@@ -25,7 +25,7 @@ export function desktopPackages(folder: string) {
   const packages = found.filter((one) => one.version === version);
   const platforms = packages.map(({ platform }) => platform);
   const twice = platforms.find((platform, at) => platforms.indexOf(platform) !== at);
-  // Each system has one package in the manifest. With two, some computers would get that for another processor.
+  // The manifest has one package for each system. With two, some computers would get the one for another processor.
   if (twice) throw new Error(`${folder}: only one ${twice} package can be released, and there are several`);
   return { version, packages };
 }

@@ -8,14 +8,15 @@ import { layThirdParty } from './third-party.ts';
 const THREAD = /new URL\('([^']+\.ts)', import\.meta\.url\)/g;
 const UNKNOWN_THREAD = /new Worker\((?!\s*new URL\(('[^']+\.ts', )?import\.meta\.url\))/;
 
-/** The modules of worker threads, which no import names. */
+/** The modules of worker threads. No import names them, so they are looked for in the code. */
 function threadsOf(name: string): string[] {
   const sources = join(sourcesOf(name), 'src');
   return readdirSync(sources, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name.endsWith('.ts'))
     .flatMap(({ parentPath, name: file }) => {
       const code = readFileSync(join(parentPath, file), 'utf8');
-      // Written otherwise, the thread's modules would be missing in the release, and fail only at its operators.
+      // A thread that is started in another way isn't found: its modules would be missing in the release, and only
+      // operators would notice.
       if (UNKNOWN_THREAD.test(code))
         throw new Error(`${join(parentPath, file)}: write new Worker(new URL('….ts', import.meta.url))`);
       return Array.from(code.matchAll(THREAD), ([, thread = '']) => join(parentPath, thread));
@@ -27,7 +28,7 @@ export interface Code {
   readonly package: string;
   /** The modules that are started, as they are named in a release: `src/main.js`. */
   readonly entries: readonly string[];
-  /** The folder for the package itself. `others` is the folder `node_modules`, in or above it, for all other packages. */
+  /** The folder for the package itself. All others go to `others`, a folder `node_modules` inside or above it. */
   readonly folder: string;
   readonly others: string;
   readonly version: string;

@@ -30,8 +30,8 @@ async function layStarter(folder: string): Promise<void> {
 }
 
 /**
- * An update replaces a release by renaming the few files and folders at its top. So all that the program imports lies inside
- * `packages`.
+ * Lays out a release. All that the program imports lies inside `packages`, since an update only renames the few files
+ * and folders at the top.
  */
 export async function layProgram(
   program: Program,

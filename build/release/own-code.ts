@@ -6,7 +6,7 @@ import { dirname, extname, join } from 'node:path';
 const ROOT = join(import.meta.dirname, '../..');
 export const PACKAGES = join(ROOT, 'server-core/packages');
 
-/** The desktop application stands beside `server-core`. */
+/** The folder of a package. Only that of the desktop application stands beside `server-core`. */
 export const sourcesOf = (name: string): string => join(name === 'app' ? ROOT : PACKAGES, name);
 
 export interface Manifest {
@@ -23,7 +23,7 @@ export const manifestOf = (name: string): Manifest =>
 
 const OURS = '@tarvesk/';
 
-/** All packages of this repository that a package needs, itself first. */
+/** A package and all packages of this repository that it needs. */
 export function packagesOf(name: string, found = new Set<string>()): Set<string> {
   if (found.has(name)) return found;
   found.add(name);
@@ -32,7 +32,7 @@ export function packagesOf(name: string, found = new Set<string>()): Set<string>
   return found;
 }
 
-/** The name of a source file, as it stands in imports and in the addresses of worker threads. */
+/** Finds names of source files in imports and in the addresses of worker threads. */
 const SOURCE_NAME = /(\bfrom |\bimport |\bimport\(|\bnew URL\()(['"])([^'"\n]+)\.ts\2/g;
 
 const pointAtScripts = (code: string): string => code.replace(SOURCE_NAME, '$1$2$3.js$2');

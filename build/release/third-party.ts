@@ -17,7 +17,7 @@ export async function layThirdParty(entries: readonly string[], nodeModules: str
     metafile: true,
     platform: 'node',
     format: 'esm',
-    // Without this the bundler adds the condition "module", and finds other files than Node.js.
+    // Without this list the bundler adds the condition "module", and finds other files than Node.js does.
     conditions: ['node-addons'],
     // Electron itself provides this module.
     external: ['electron'],

@@ -11,13 +11,13 @@ let current = 'en';
 const textOf = (key: string): string => TABLES[current]?.[key] ?? TABLES.en?.[key] ?? key;
 
 function t(key: Key, vars: Readonly<Record<string, unknown>> = {}): string {
-  // All at once: a value may look like a placeholder.
+  // Fills all places in one pass, since a value may itself look like a placeholder.
   return textOf(key).replace(/\{(\w+)\}/g, (place, name) => (name in vars ? String(vars[name]) : place));
 }
 
 export const I18N = {
   t,
-  /** The text for a reason that the application gives. */
+  /** Translates the reason of a failure, which the application gives in Russian. */
   cause: (text: string): string => (current === 'en' ? inEnglish(text) : text),
   lang: (): string => current,
 

@@ -18,7 +18,7 @@ export function handleRequests({ shell, updater, dataDir, ...own }: HandlerNeeds
     ...own,
     openData: () => void shell.openPath(dataDir).catch(() => {}),
     openExternal(url) {
-      // Any other scheme could start a program.
+      // Only web addresses are opened: an address of another scheme could start a program.
       if (typeof url === 'string' && /^https?:\/\//i.test(url)) void shell.openExternal(url).catch(() => {});
     },
     async checkUpdate(): Promise<UpdateAnswer> {

@@ -17,7 +17,10 @@ export interface Saved {
 
 export interface Requests {
   getConfig(): PageSettings;
-  /** Takes the fields of the page as texts. */
+  /**
+   * Changes the settings that `patch` names. Its values are those of the page's fields: texts, or whether a box is
+   * checked.
+   */
   setConfig(patch: object): Promise<Saved>;
   getStatus(): Status;
   getLog(): readonly string[];

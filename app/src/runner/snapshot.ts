@@ -1,4 +1,4 @@
-/** Tells the homeserver's state. A part that can't be read now must not hold up the others. */
+/** Reports the homeserver's state. When one part can't be read, the others are reported all the same. */
 import type { HomeserverHandle } from '@tarvesk/server';
 
 export type StatusSnapshot = Readonly<ReturnType<typeof snapshot>>;
@@ -30,12 +30,12 @@ export function snapshot(server: HomeserverHandle) {
     federation: Boolean(server.ddfed),
     storageBytes: readOr(0, () => server.storage.totalBytes()),
     storageMaxBytes: cfg.storageMaxBytes ?? 0,
-    /** What the operator has to do, although the server works. */
+    /** What the operator should mend while the homeserver still works. */
     warnings: readOr<string[]>([], () => server.condition.warnings()),
-    /** Why the server can't do its work. */
+    /** Why the homeserver can't do its work; null when it can. */
     problem: readOr<string | null>(null, () => server.condition.problem()),
     users: readOr(0, () => server.store.countAccounts()),
-    /** Counted from the start of the process. */
+    /** The time since the homeserver's process started. */
     uptimeMs: Math.round(process.uptime() * 1000),
     cluster: readOr<ClusterStatus>({ enabled: false }, () => server.cluster.status()),
   };

@@ -1,4 +1,7 @@
-/** Starts the homeserver with the operator's settings, waiting a moment for a predecessor that still ends. */
+/**
+ * Starts the homeserver with the operator's settings. While a former one is still ending, it tries again for some
+ * seconds.
+ */
 import { setTimeout as delay } from 'node:timers/promises';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import { createServer, type HomeserverHandle } from '@tarvesk/server';
@@ -7,8 +10,9 @@ import { OVERRIDES } from './messages.ts';
 
 const AGAIN_MS = 1000;
 /**
- * How long port and data folder may be taken at the start. The homeserver of an application that was killed holds the folder
- * for some seconds. A port belongs to another program, and the operator wants to know soon.
+ * How long the start is tried again while the data folder or a port is taken. A homeserver whose application was killed
+ * holds the folder for some seconds. A taken port belongs to another program, and the operator should hear of that
+ * soon.
  */
 const PATIENCE_MS: Readonly<Record<string, number>> = { DATA_FOLDER_IN_USE: 8000, NO_PORT: 2000 };
 
@@ -20,7 +24,8 @@ export function takeOverrides(env: NodeJS.ProcessEnv): Partial<Overrides> {
   try {
     return JSON.parse(text);
   } catch (error) {
-    // With other settings the homeserver would open other ports, and keep its accounts in memory only.
+    // The homeserver must not start with default settings: it would open other ports, and keep its accounts in memory
+    // only.
     throw new AppError(`настройки сервера не читаются: ${errorMessage(error)}`);
   }
 }
@@ -35,7 +40,7 @@ async function open(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
 }
 
 export async function startServer(overrides: Partial<Overrides>): Promise<HomeserverHandle> {
-  /** When each obstacle was first met. */
+  /** When each kind of failure first occurred, by error code. */
   const since = new Map<string, number>();
   for (;;) {
     try {

@@ -4,11 +4,12 @@ import { cleanPatch, type Settings } from './settings.ts';
 
 export const domainOf = ({ domain }: Settings): string => domain.trim() || 'localhost';
 
-/** `accounts` is null when the homeserver doesn't answer. */
+/** `accounts` says how many accounts the homeserver has; null when it doesn't answer. */
 export function changeSettings(before: Settings, patch: unknown, accounts: number | null): Settings {
   const after = { ...before, ...cleanPatch(patch) };
 
-  // Names of accounts end with the former domain. It stays among the domains, or no message would reach them.
+  // The former domain stays among the domains: names of accounts end with it, and no message would reach them
+  // otherwise.
   const former = domainOf(before);
   const served = [domainOf(after), ...listOf(after.domains)].map((domain) => domain.toLowerCase());
   if (accounts !== 0 && !served.includes(former.toLowerCase()))

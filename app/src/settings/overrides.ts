@@ -1,4 +1,4 @@
-/** The options with which the homeserver starts. They replace its own, so some keys must be absent. */
+/** The options with which the homeserver starts. Each replaces a default of the homeserver, so some are left out. */
 import { join } from 'node:path';
 import { GIB } from '@tarvesk/basics';
 import type { createServer } from '@tarvesk/server';
@@ -37,7 +37,8 @@ export function buildOverrides(settings: Settings, dataDir: string) {
   const domain = domainOf(settings);
   return {
     domain,
-    // Always given: else the homeserver would serve the domains of all its accounts, one of which may have moved.
+    // `domains` is always given. Otherwise the homeserver would serve the domains of all its accounts, even one that
+    // has moved to another server.
     domains: [domain, ...listOf(settings.domains)].map((name) => name.toLowerCase()),
     port: settings.port,
     ports: [settings.port],

@@ -13,7 +13,7 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   } catch {
-    // The homeserver tells the operator what is wrong with the folder.
+    // The homeserver itself reports a folder that can't be made.
   }
 
   function load(): Settings {
@@ -36,7 +36,7 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
     return DEFAULTS;
   }
 
-  /** Gives the reason when the settings can't be saved. Then the former ones stay in force. */
+  /** Saves the settings. Returns the reason when that fails: the former settings then stay in force. */
   function save(settings: Settings): string | null {
     try {
       writeFileAtomic(file, `${JSON.stringify(settings, null, 2)}\n`);
@@ -48,7 +48,7 @@ export function createSettingsStore(userDataDir: string, log: (line: string) => 
   }
 
   return {
-    /** The homeserver's folder. */
+    /** The folder with the homeserver's data. */
     dataDir,
     load,
     save,

@@ -1,4 +1,4 @@
-/** Reads a process's output line by line. Lines are cut, since strangers' requests cause some of them. */
+/** Reads a process's output line by line. Long lines are cut, since requests of strangers can cause them. */
 import type { Readable } from 'node:stream';
 
 const MOST_CHARACTERS = 4000;
@@ -9,7 +9,7 @@ export function eachLine(output: Readable | null, told: (line: string) => void):
     const text = line.slice(0, MOST_CHARACTERS).trimEnd();
     if (text) told(text);
   }
-  // A letter may be cut between two pieces.
+  // The stream joins a letter whose bytes come in two pieces.
   output?.setEncoding('utf8').on('data', (piece: string) => {
     const lines = (begun + piece).split(/\r?\n/);
     begun = lines.pop()?.slice(0, MOST_CHARACTERS) ?? '';

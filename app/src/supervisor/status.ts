@@ -13,7 +13,7 @@ export type Status =
   | (StatusBase & { readonly running: false; readonly error?: string });
 
 export interface ServerState {
-  /** The homeserver's process runs, or is starting. */
+  /** Whether the homeserver's process runs or is starting. */
   readonly alive: boolean;
   readonly error: string | null;
   readonly snapshot: StatusSnapshot | null;

@@ -8,20 +8,20 @@ import type { ServerState } from './status.ts';
 
 const STOP_MS = 800;
 const RESTART_MS = 1200;
-/** For a homeserver that has said that it is ending, and finishes its work. */
+/** How long a homeserver may finish its work once it has said that it is ending. */
 const ORDERLY_END_MS = 3000;
 const PAUSE_MS = 300;
 const TICK_MS = 1000;
 const SILENT_TICKS = 10;
-/** A homeserver that has stood still for so long is ended, and started again. */
+/** A homeserver that has been silent for this many seconds is killed, and started again. */
 const STUCK_TICKS = 300;
-/** The pause after a crash. Each further crash within an hour doubles it. */
+/** The pause between a crash and the next start. Each further crash within an hour doubles it. */
 const AGAIN_MS = 5000;
 const MOST_AGAIN_MS = 600_000;
 const ANSWER_MS = 1000;
 
 export interface SupervisorNeeds {
-  /** Starts the homeserver's process with the settings of this moment. */
+  /** Starts the homeserver's process with the present settings. */
   readonly fork: () => ChildProcess;
   readonly log: (line: string) => void;
   /** Called after each change of the state. */
@@ -33,9 +33,9 @@ export type Supervisor = ReturnType<typeof createSupervisor>;
 interface Runner {
   readonly process: ChildProcess;
   readonly ended: Promise<void>;
-  /** Set once the process was asked to end: it is killed when this runs out. */
+  /** Kills a process that was asked to end and doesn't do so in time. */
   killer?: NodeJS.Timeout;
-  /** What follows its end. Nothing was asked for after a crash. */
+  /** Whether another start was asked for after the end of the process. Absent when it ends by itself, as in a crash. */
   next?: 'start' | 'rest';
   silentTicks: number;
 }
@@ -67,7 +67,8 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     } else {
       const status = reportOf(message);
       snapshot = status.running ? status : null;
-      // A homeserver that could not start reports once more before it ends. Its reason has to stay.
+      // A homeserver that could not start reports once more before it ends. The reason of its failure stays on the
+      // page.
       if (snapshot) error = null;
     }
     changed();
@@ -83,7 +84,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       const reason = `процесс завершился (${how})`;
       fail(reason, `✗ ${reason}`);
     }
-    // A homeserver that has never served would only fail again.
+    // A homeserver that has never served is not started again: it would only fail once more.
     if (snapshot || crashes > 0) startAgain(snapshot?.uptimeMs ?? 0);
     snapshot = null;
     changed();
@@ -102,7 +103,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     if (runner) {
       runner.next = 'start';
       end(runner, RESTART_MS);
-      // The old homeserver serves nobody any more, and the new one may not start.
+      // The page stops showing the old homeserver's state: it serves nobody any more, and the new one may not start.
       snapshot = null;
       changed();
       return;
@@ -133,7 +134,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
       if (!started.killer && ['ready', 'status', 'fatal'].includes(Object(message).type)) heard(message);
     });
     process.on('error', (cause) => {
-      // The process runs: only a message or a signal didn't reach it, since it is ending.
+      // The process has started. Only a message or a signal didn't reach it, since it is ending.
       if (process.pid !== undefined) return;
       resolve();
       notStarted(cause);
@@ -145,7 +146,9 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     return started;
   }
 
-  /** Counts ticks and no time: while the computer sleeps, the homeserver isn't silent. */
+  /**
+   * Notices a homeserver that doesn't answer. Ticks are counted and not time, which passes while the computer sleeps.
+   */
   setInterval(() => {
     if (!runner || runner.killer) return;
     runner.silentTicks++;
@@ -181,7 +184,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     return (await within(ANSWER_MS, promise)) ? snapshot : null;
   }
 
-  /** Resolves when the process is gone. */
+  /** Ends the homeserver. Resolves when its process is gone. */
   async function stopServer(): Promise<void> {
     clearTimeout(pause);
     if (!runner) return;
@@ -197,7 +200,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     ask,
     startServer,
     restartServer() {
-      // The operator may have removed the cause of the crashes.
+      // Crashes are counted anew, since the operator may have removed their cause.
       crashes = 0;
       log('Перезапуск сервера…');
       startServer();
@@ -206,7 +209,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     get quitting() {
       return quitting;
     },
-    /** From now on nothing starts any more. */
+    /** Ends the homeserver, and lets it start no more. */
     quit() {
       quitting = true;
       return stopServer();

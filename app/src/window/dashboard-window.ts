@@ -1,4 +1,4 @@
-/** The one window. It may be hidden, or closed while the homeserver runs on. */
+/** The application's only window. It may be hidden, or closed while the homeserver runs on. */
 import type { DesktopShell, ShellWindow, WindowOptions } from '@tarvesk/desktop-shell';
 import type { NOTICES } from '../bridge/channels.ts';
 import type { Notices } from '../bridge/types.ts';
@@ -40,7 +40,7 @@ export function createDashboardWindow(needs: WindowNeeds) {
       if (window.isDestroyed()) window = create(true);
       else window.show();
     },
-    /** A closed window hears nothing: the page asks when it loads. */
+    /** Tells the page some news. A closed window gets none: its page asks for the state when it loads again. */
     tell<N extends keyof Notices>(channel: (typeof NOTICES)[N], notice: Notices[N]) {
       if (!window.isDestroyed()) window.send(channel, notice);
     },

@@ -1,4 +1,4 @@
-/** The icon that stays when the window is closed. */
+/** The tray icon, by which the operator reaches the application while its window is closed. */
 import type { DesktopShell, MenuItem, ShellTray } from '@tarvesk/desktop-shell';
 import { trayImage } from './images.ts';
 
@@ -10,14 +10,14 @@ export function buildTray(shell: DesktopShell, images: string, menu: () => MenuI
   function refresh(): void {
     const items = menu();
     const texts = JSON.stringify(items);
-    // Setting the same menu again would close it under the pointer.
+    // An unchanged menu isn't set again: that would close it under the pointer.
     if (texts === shown) return;
     shown = texts;
     tray?.setMenu(items);
   }
   refresh();
   tray?.onClick(open);
-  /** False where the system has no tray. */
+  /** `exists` is false where the system has no tray. */
   return { exists: tray !== null, refresh };
 }
 
