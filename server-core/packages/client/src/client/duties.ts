@@ -66,7 +66,7 @@ export function duties(c: Client): { duties: Duties } {
     duties: {
       do: (name) => run(name, () => attempt(name)),
 
-      // A running try will tell by itself what is left.
+      // A duty that is being tried plans its next try itself.
       doSoon: (name) => void (running.has(name) || pauseOf(name)?.soon()),
 
       start() {

@@ -32,7 +32,7 @@ import type { ClientState } from './types/state.ts';
 export type { ClientEvent, EventOf } from './types/events.ts';
 export type { ClientState } from './types/state.ts';
 
-// Without this test a registration would break off half-way, with the name taken.
+// A platform that is too old is refused at once. Else a registration would break off half-way, with the name taken.
 if (!('withResolvers' in Promise))
   throw new Error('@tarvesk/client needs Node.js 22, or a browser of 2024 or later');
 

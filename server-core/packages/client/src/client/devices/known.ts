@@ -2,20 +2,20 @@
 import type { Client } from '../types/client.ts';
 import type { Device } from './types.ts';
 
-/** Device lists of so many users are saved, those that were asked for last. A list takes some seven kilobytes. */
+/** The saved state keeps this many device lists, the last ones that were read. Each takes some seven kilobytes. */
 const SAVED_LISTS = 300;
 
 export interface KnownDevices {
   devs: Device[];
   /** When the homeserver was last asked, in ms. 0: it has to be asked before the next use. */
   at: number;
-  /** Nobody has ever told whether the user has devices. */
+  /** No answer has ever come, so nobody knows whether the user has devices. */
   isUnknown?: true;
 }
 
 export type SavedDevices = Record<string, Device[]>;
 
-/** A prekey serves a single handshake, and the homeserver hands out the next one. */
+/** Each one-time prekey serves a single handshake. For the next one the homeserver hands out another. */
 const withoutPreKeys = ({ deviceId, bundle }: Device): Device => ({
   deviceId,
   bundle: { ...bundle, oneTimePreKeys: [] },
@@ -31,7 +31,7 @@ export function saveDevices(c: Client): SavedDevices | undefined {
   );
 }
 
-/** Has the next reader ask the homeserver, unless the device is known. Until an answer comes, the known devices stay in use. */
+/** Marks a user's known device list as outdated, unless it has `deviceId`. It stays in use until a new one has come. */
 export function askAgain(c: Client, userId: string, deviceId?: string): void {
   const known = c.devices.learnt(userId).devices;
   if (known && !known.devs.some((device) => device.deviceId === deviceId)) known.at = 0;

@@ -29,8 +29,8 @@ export const DEVICES_MAX_AGE_MS = 60_000;
 
 export function deviceLists(c: Client) {
   /**
-   * "silent": the user's homeserver doesn't answer. The own homeserver says so by an empty list without a signed one, and maybe
-   * later than anybody waits.
+   * "silent": the user's homeserver doesn't answer. The own homeserver then sends an empty device list and no signed
+   * one, or its answer takes too long.
    */
   async function ask(userId: string): Promise<Fields | 'silent' | 'offline'> {
     try {
@@ -45,8 +45,8 @@ export function deviceLists(c: Client) {
   }
 
   /**
-   * Ends the own login. The host is not told that it has ended: it would take that for another device's doing, and keep the
-   * user's data for the next login.
+   * Signs this device out. The host app gets no event for it: it would believe that another device did this, and keep
+   * the user's data for the next login.
    */
   async function signOut(end: () => Promise<Fields>): Promise<Fields> {
     c.net.isAuthLost = true;
@@ -110,21 +110,24 @@ export function deviceLists(c: Client) {
       const end = () =>
         revoke().catch(async (error: unknown) => {
           if (!mayPassLater(error)) throw error;
-          // Only the answer to the first try may have been lost. The homeserver then knows no such device any more.
+          // The homeserver may have revoked the device at the first try, and only its answer was lost. Then the second
+          // try finds no such device, which is a success.
           return { ...(await revoke()), ok: true };
         });
       if (deviceId === c.deviceId) return signOut(end);
       const reply = await end();
       noteRevoked(c, [deviceId], c.nowMs());
       delete c.devices.learnt(c.userId).devices;
-      // If this fails, the next connect finds the revoked device in the signed list.
+      // If the new signed list can't be stored now, the next connect sees that the old one still names the revoked
+      // device.
       await c.publishDeviceManifest().catch(() => null);
       return reply;
     },
 
     async fetchBundle(peerId, told) {
       const bundle = await servedBundle(c, peerId, told).catch((error: unknown) => {
-        // The refusal names the key of an account that has ended: what it has signed can still be checked.
+        // For a deleted account the homeserver's refusal names the root key. With it, posts of that account can still
+        // be checked.
         const root = error instanceof RequestError && nonEmpty(error.pgpPublicKey);
         if (root) c.devices.meet(peerId, fingerprintOf(root));
         throw error;

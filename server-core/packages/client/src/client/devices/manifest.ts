@@ -18,14 +18,14 @@ const REVOKED = '|revoked';
 export const devManText = (userId: string, ts: number, ids: readonly string[]): string =>
   `tarvesk/devices|${userId}|${ts}|${ids.join(',')}`;
 
-/** A list from the future counts as signed now: else no later one would be accepted until then. */
+/** A list from the future counts as signed now. Else every newer list would be refused until that time has come. */
 const notAhead = (ts: number): number => Math.min(ts, Date.now());
 
-/** Peers refuse a list that was signed while the homeserver's clock was ahead. */
+/** Whether a signed list bears a time in the future, from a clock that was ahead. Peers refuse such a list. */
 export const isAhead = (c: Client, manifest: unknown): boolean =>
   numberOr(fieldsOf(manifest).ts, 0) > c.nowMs() + MAX_AHEAD_MS;
 
-/** Remembers own devices that were revoked, by this one (`at`) or in a list that another one has signed. */
+/** Remembers which of the user's devices were revoked, and when. The homeserver may go on listing them. */
 export function noteRevoked(c: Client, gone: readonly string[], at: number): void {
   const revoked = c.devices.learnt(REVOKED);
   const known = revoked.list;
@@ -41,7 +41,8 @@ export function deviceManifest(c: Client) {
     if (userId !== c.userId) return manifest.ids;
 
     const revoked = c.devices.learnt(REVOKED).list;
-    // A revoked device that has signed in again stands in a later list, and only own devices can sign one.
+    // A later list that names a revoked device means that the device has signed in again: only own devices can sign a
+    // list.
     if (revoked && manifest.ts > notAhead(revoked.ts)) {
       revoked.ids = revoked.ids.filter((id) => !manifest.ids.includes(id));
     }
@@ -50,7 +51,10 @@ export function deviceManifest(c: Client) {
     return manifest.ids;
   }
 
-  /** Later than the stored list, or the homeserver refuses it. A stored list too far ahead doesn't count: peers refuse it. */
+  /**
+   * The time for a new signed list: later than that of the stored one, or the homeserver refuses it. A stored time far
+   * in the future is passed over, since peers refuse that list.
+   */
   function signingTime(stored: unknown): number {
     const now = Math.floor(c.nowMs());
     const next = Math.floor(numberOr(fieldsOf(stored).ts, 0)) + 1;
@@ -61,7 +65,8 @@ export function deviceManifest(c: Client) {
     async publishDeviceManifest() {
       const { deviceId, identity, userId } = c;
       if (!deviceId || !identity || c._keysMissing) return null;
-      // Signed after a failed read, the list would strike every other device.
+      // Without the registry the new list would name only this device, and nobody would write to the user's other
+      // devices.
       const reply = await c._get(registryPath(userId));
       if (!Array.isArray(reply.devices)) throw new AppError('devices: нет списка', { code: 'server-error' });
 
@@ -86,7 +91,7 @@ export function deviceManifest(c: Client) {
         if (!reply || reply.isNew === true || reply.manifest === false) return true;
         if (!Array.isArray(reply.manifestIds)) return false;
         const signed = new Set(reply.manifestIds.map(String));
-        // The homeserver still names a revoked device: the list without it has not arrived.
+        // The stored list still names a revoked device, so the newer list has not reached the homeserver.
         if (c.devices.learnt(REVOKED).list?.ids.some((id) => signed.has(id))) return true;
         return [c.deviceId, ...listOf(reply.deviceIds)].some((id) => !signed.has(String(id)));
       },
@@ -94,10 +99,11 @@ export function deviceManifest(c: Client) {
       async allowedIds(userId, value, rootPgp) {
         const kept = (): string[] | null => c.devices.learnt(userId).list?.ids ?? null;
         const known = c.devices.learnt(userId).list;
-        // This device's clock may have been ahead when the list was stored.
+        // The known list may bear a time in the future, if this device's clock was ahead when the list came.
         if (known) known.ts = notAhead(known.ts);
         const manifest = readManifest(value);
-        // A homeserver that lost the list, or shows an older one, cannot widen it again.
+        // If the homeserver has lost the list, or shows an older one, the known list stays in force. Else revoked
+        // devices would come back.
         if (!manifest || !rootPgp || manifest.sig === known?.sig) return kept();
         if (manifest.ts < (known?.ts ?? 0)) return kept();
         if (isAhead(c, manifest)) return kept();
@@ -105,7 +111,7 @@ export function deviceManifest(c: Client) {
         const { ts, ids, sig } = manifest;
         const signed = await pgpVerify(rootPgp, utf8(devManText(userId, ts, ids)), sig).catch(() => false);
         if (!signed) c._log(`[devices] подпись списка устройств ${userId} не сошлась, список не принят`);
-        // Another read may have accepted a later list meanwhile.
+        // While the signature was checked, another request may have brought a later list.
         if (!signed || ts < (c.devices.learnt(userId).list?.ts ?? 0)) return kept();
         return accept(userId, manifest);
       },

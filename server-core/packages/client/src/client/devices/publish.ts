@@ -34,10 +34,11 @@ export function publishing(c: Client) {
 
   async function ownBundle(): Promise<DeviceBundle | null> {
     const { deviceId, identity, deviceIdentity, devicePreKeys } = c;
-    // Without the account's backup this device has made keys that only stand in for the real ones. They must reach nobody.
+    // After a login without the recovery phrase, this device has keys that only stand in for the account's. Contacts
+    // must never get them.
     if (!deviceId || !identity || !deviceIdentity || !devicePreKeys || c._keysMissing) return null;
     const { publicBundle, privateState } = devicePreKeys;
-    // Older states lack the signature, and peers seal nothing to an unsigned key, nor to one of another root.
+    // Keys without a signature, or with one by a former root key, are signed anew. Peers would seal nothing to them.
     if (!publicBundle.identityKeySignature || publicBundle.pgpPublicKey !== identity.pgp.publicKey) {
       const signed = await signPreKeys({ ...deviceIdentity, pgp: identity.pgp }, privateState.signedPreKey);
       Object.assign(publicBundle, signed);
@@ -68,13 +69,14 @@ export function publishing(c: Client) {
       if (!c.deviceIdentity || !c.devicePreKeys) await makeKeys();
       const bundle = await ownBundle();
       if (!bundle) return null;
-      // Texts are sealed to these keys from now on. If the app ended before it saved them, nobody could open the texts.
+      // Peers seal texts to these keys as soon as they are published. If the app ended before it had saved them, nobody
+      // could open those texts.
       if (c.deviceIdentity !== stored) await c.delivery.commits.saved();
       stored = c.deviceIdentity;
 
       const info = c._deviceInfo;
       const reply = await announce(bundle, info && { info }).catch(() => null);
-      // If this fails, the next connect or self-check repairs it.
+      // If the signed list can't be stored now, the next connect or self-check stores it.
       if (c.devices.isManifestStale(reply)) await c.publishDeviceManifest().catch(() => null);
       return bundle;
     },

@@ -8,7 +8,7 @@ import type { Client } from '../types/client.ts';
 import type { DeviceBundle, PublicBundle } from '../types/keys.ts';
 import type { Device } from './types.ts';
 
-/** Tells the host of keys that the user's root doesn't vouch for; unless they are `blocked`, they are used all the same. */
+/** Warns the host app of a device key that the user's root key has not signed. Only `blocked` keys are not used. */
 export function reportUnsigned(
   c: Client,
   userId: string,
@@ -20,7 +20,7 @@ export function reportUnsigned(
   c.devices.reportKey({ kind: 'key-unverified', userId, deviceId, newFp, blocked });
 }
 
-/** The account's keys as the homeserver shows them now. `told`: it has just shown them in another answer. */
+/** The account's keys as the homeserver shows them now, taken from `told` if another answer has just brought them. */
 export async function servedBundle(c: Client, userId: string, told?: unknown): Promise<PublicBundle> {
   const bundle = readBundle(fieldsOf(told).bundle) ?? readBundle(await c._get(bundlePath(userId)));
   if (!bundle) throw new AppError('Сервер не отдал ключ собеседника', { code: 'no-keys' });
@@ -42,7 +42,7 @@ const SIGNED = [
 const sameKeys = (a: DeviceBundle, b: DeviceBundle): boolean =>
   SIGNED.every((field) => a[field] === b[field]);
 
-/** A homeserver may list thousands: checked all at once, they would freeze the app for seconds. */
+/** So many devices are checked at once. A homeserver may list thousands, and all together would freeze the app. */
 const CHECKED_AT_ONCE = 4;
 
 /** The root that most devices have. Of two with the same count, the one that stands first in the list. */
@@ -51,7 +51,7 @@ const mostCommon = (roots: readonly string[]): string =>
     same.length > best.length ? same : best,
   )[0] ?? '';
 
-/** The devices that messages may go to: the contact's root vouches for their keys. `known`: devices that were checked before. */
+/** The devices whose keys the contact's root key has signed: messages go only to them. `known`: already checked ones. */
 export async function genuineDevices(
   c: Client,
   userId: string,
@@ -72,7 +72,7 @@ export async function genuineDevices(
   });
   const signed = checked.flat();
   const roots = signed.map(({ root }) => root);
-  // The contact's root stays as long as one device has it.
+  // The known root key of a contact stays in use as long as one of the contact's devices still has it.
   const isKnown = userId === c.userId || roots.length === 0 || roots.includes(c.devices.rootOf(userId));
   if (!isKnown && !c.devices.meet(userId, mostCommon(roots))) return [];
   const oldFp = c.devices.rootOf(userId);

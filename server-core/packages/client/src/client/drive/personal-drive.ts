@@ -13,7 +13,7 @@ const UNSEEN =
 export function personalDrive(c: Client) {
   const hasDrive = (): boolean => isHex64(c.myDriveNodeId);
 
-  /** Puts a small chunk and looks where it went. */
+  /** Stores a small test chunk, and looks whether the personal drive has got it. */
   async function probe(pin: string): Promise<Fields> {
     let stat: Fields = {};
     const drive = await c.drive

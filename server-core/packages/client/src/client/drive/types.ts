@@ -101,7 +101,7 @@ export interface DriveMembers {
     ids: readonly string[],
     bases?: Bases,
   ): Promise<{ missing: string[]; checked: number; unavailable?: boolean }>;
-  /** A broken file may only be on a drive that is switched off. Store the file anew first, then replace its manifest. */
+  /** Finds saved files that lack chunks. A drive may only be switched off: store a file anew before you drop its manifest. */
   driveVerifyManifests(
     items: readonly ManifestItem[],
     options?: { max?: number },

@@ -6,7 +6,7 @@ import type { Client } from '../types/client.ts';
 import type { EkStore } from '../types/state.ts';
 import { addKeys } from './keyring.ts';
 
-/** The smallest part of each list that is tried. A backup that is still too long has another fault. */
+/** The smallest part of each list that is tried. If the backup is still too long then, the lists are not the reason. */
 const LEAST = 0.001;
 
 const firstOf = <Item>(part: number, items: readonly Item[]): readonly Item[] =>
@@ -39,7 +39,7 @@ function partOf(c: Client, part: number) {
     mine: c.ek.mine,
     peers,
     roots: backupOf(c.contacts, new Set(Object.keys(peers))),
-    // Anybody can put the user into more groups, so the first ones stay.
+    // When the list of groups has to be cut, the oldest ones stay. Anybody can add the user to new ones.
     groups: firstOf(part, [...c._groups]),
     authors: firstOf(part, authorsIn(c)),
     at: c.epoch.now(),

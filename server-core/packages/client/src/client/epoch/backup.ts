@@ -5,7 +5,7 @@ import type { Client } from '../types/client.ts';
 import { contentsOf, merge } from './backup-contents.ts';
 import type { EpochKeys } from './types.ts';
 
-/** So many characters at its beginning tell a sealed backup from all others: they are its nonce. */
+/** The first characters of a sealed backup are its nonce. They tell whether this device has read that backup before. */
 const BEGINNING = 24;
 
 export function backup(c: Client) {
@@ -14,12 +14,12 @@ export function backup(c: Client) {
   let stored = 0;
 
   /**
-   * A new device that wrote its few keys over the stored ones would lose all earlier messages. Under keys that stand in for the
-   * account's, nothing could ever open or replace the backup.
+   * A new device has to read the stored backup before it writes one: its few keys would replace all earlier ones. A
+   * device without the account's own keys never writes, since no other device could open its backup.
    */
   const mayWrite = (): boolean => Boolean(c.epoch.isBackupKnown) && !c._keysMissing && c.ek.mine.length > 0;
 
-  /** The app may have ended before it wrote its newest key. Whatever else is missing is written with the next one. */
+  /** Whether the stored backup lacks an own key, as after a crash. Other things that are missing can wait. */
   function lacksOwnKey(contents: Fields | null): boolean {
     const ids = new Set(listOf(contents?.mine).map((key) => fieldsOf(key).id));
     return c.ek.mine.some(({ id }) => !ids.has(id));
@@ -28,7 +28,7 @@ export function backup(c: Client) {
   return {
     backupBlob(room = Number.POSITIVE_INFINITY) {
       const key = mayWrite() && c.sync.key();
-      // A sealed text has two characters for each character.
+      // A sealed text is twice as long as its contents.
       return key ? sealJSON(key, contentsOf(c, room / 2)) : null;
     },
 

@@ -34,7 +34,7 @@ function readKey(value: Fields & { id: string; key: string }, now: number): Epoc
   return { ...key, ...(heldUntil && { heldUntil }), ...(root && { root }) };
 }
 
-/** Reads a list of keys, each key once. A peer may name one a thousand times, and own devices are told of every new key. */
+/** Reads a list of keys, each once. A peer may repeat a key a thousand times, and own devices would be told each time. */
 function readKeys(keys: unknown, now: number): EpochKey[] {
   const given = listOf(keys).filter(ekKeyOk);
   return [...new Map(given.map((key) => [key.id, readKey(key, now)])).values()];
@@ -43,7 +43,7 @@ function readKeys(keys: unknown, now: number): EpochKey[] {
 const byAge = (a: EpochKey, b: EpochKey): number =>
   a.createdAt - b.createdAt || (a.id < b.id ? -1 : Number(a.id > b.id));
 
-/** The last `count` in any case, and every other one that `wanted` holds for. */
+/** The last `count` keys, and all others for which `wanted` is true. */
 const newestAnd = (keys: EpochKey[], count: number, wanted: (key: EpochKey) => boolean): EpochKey[] =>
   keys.filter((key, i) => i >= keys.length - count || wanted(key));
 
@@ -55,7 +55,7 @@ function trimPeer(keys: PeerKeys, now: number): PeerKeys {
   return Object.fromEntries([...held.slice(-PEER_HELD_MAX), ...oldestFirst.slice(-PEER_MAX)]);
 }
 
-/** Forgets who got keys that are no longer kept: all that was handed out before the oldest kept key was made. */
+/** Forgets which devices got a key when that was before `since`: keys of that age are no longer kept. */
 function trimShared(sharedTo: EkStore['sharedTo'], since: number): EkStore['sharedTo'] {
   const kept: EkStore['sharedTo'] = {};
   for (const [device, ids] of Object.entries(sharedTo)) {
@@ -157,7 +157,8 @@ export function keyring(c: Client) {
       });
       for (const { id, activeAt: _, ...key } of fresh) known[id] = key;
       const kept = trimPeer(known, now);
-      // Keys that found no room count as new again the next time. Waiting envelopes that bring them would be opened for ever.
+      // Keys that were dropped at once for lack of room don't count as new. Else the waiting envelope that brings them
+      // would be opened for ever.
       const added = fresh.filter(({ id }) => kept[id]);
       if (added.length === 0) return;
 

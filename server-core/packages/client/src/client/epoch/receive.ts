@@ -14,7 +14,8 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
     const failed = { from, roomId, msgId };
     const key = c.epoch.peerKey(from, id, to, at ?? undefined);
     if (!key) {
-      // The key of a first message may be here, and opens once the sender is known. A question would reach all his devices.
+      // While the sender's devices are unknown, nobody is asked for the key. It may be here already, in an envelope
+      // that can't be opened yet.
       if (!quiet && c.epoch.senderKey(from, fromDevice)) void c.epoch.request(from, id);
       return { ...failed, error: 'нет ключа эпохи', _ek: true };
     }
@@ -29,7 +30,8 @@ export const receiving = (c: Client): Pick<EpochKeys, 'decodeMessage'> => ({
       return { ...failed, error: `EK: ${errorMessage(error) || 'сбой'}`, _ekBad: true };
     }
 
-    // A peer holds the key that was derived for it, and could write what the user seems to have said.
+    // Each peer has the own key that was derived for it, and could seal a message in the user's name. Such messages are
+    // dropped.
     if (from === c.userId && to !== from) return { from, kind: 'foreign-self', _ignore: true };
     const inner = unbound(c, opened, env, (time) => c.epoch.peerKey(from, id, to, time) !== null);
     if (!inner) return { from, kind: 'carried-off', _ignore: true };

@@ -21,7 +21,7 @@ const ASKED_MAX = 200;
 const NOTES_READ = 3;
 const SELF_KEYS = 10;
 const WORKERS = 6;
-/** How long a page of the history waits for keys: messages under keys that never were must not hold it up. */
+/** How long a page of the history waits for missing keys. Some of them never come. */
 const PATIENCE_MS = 3000;
 
 export function keyRequests(c: Client) {
@@ -29,7 +29,8 @@ export function keyRequests(c: Client) {
   const ownersAt = new Map<string, number>();
 
   /**
-   * Whether the peer has got this epoch key itself, as early releases gave it. Only such a peer may get it in this form again.
+   * Whether the peer has the own epoch key itself, as early releases gave it. All other peers get only keys that are
+   * derived for them.
    */
   function heldRaw(peer: string, { id, createdAt }: EpochKey): boolean {
     if (createdAt >= c.ek.v2At) return false;
@@ -81,7 +82,8 @@ export function keyRequests(c: Client) {
       await c.devices.lookUp(owner, key, async () => {
         // Another own device may hold the key as well.
         const fromOwn = c.sync.broadcast({ t: 'ek-request', ...req });
-        // A stranger's key may have made room for others. Its note still stands in the history, and he may be away.
+        // This device may have dropped the key to make room for others. A note in the history still has it, even if the
+        // sender is away.
         const root = c.devices.rootOf(owner);
         for (const last of ids.slice(-NOTES_READ)) readNote(keyNoteId(owner, last, root)).catch(() => {});
         if (owner !== c.userId) {
@@ -98,7 +100,7 @@ export function keyRequests(c: Client) {
       // Keys of third parties are never passed on.
       if (owner !== c.userId || from === c.userId) return;
       const listed = await c.net.askHomeOf(from, () => c.deviceList(from, { maxAgeMs: 0 }));
-      // The backup may say that the contact's root has changed, and then he gets no older keys.
+      // The backup is read first. If it says that the contact's root key has changed, older keys are held back.
       if (!c.epoch.isBackupKnown) await c.epoch.restoreBackup();
       const targets = listed.filter(({ deviceId }) => fromDevice === null || deviceId === fromDevice);
       if (targets.length === 0) return;

@@ -20,7 +20,10 @@ export function rotation(c: Client) {
     void c.delivery.commits.saved();
   }
 
-  /** Later than the keys of own devices whose clocks are some hours ahead, so that all devices turn to the new one. */
+  /**
+   * The time for a new key: later than that of all own keys, even from a device whose clock is some hours ahead. All
+   * own devices turn to the latest key.
+   */
   function afterOthers(now: number): number {
     const times = c.ek.mine.map(({ createdAt }) => createdAt).filter((at) => at < now + DAY_MS);
     return Math.max(now, ...times.map((at) => at + 1));
@@ -38,7 +41,8 @@ export function rotation(c: Client) {
     async ensure() {
       if (c.ek.v2At > 0) return c.epoch.rotate();
       c.ek.v2At = c.epoch.now();
-      // Early releases gave peers the keys themselves: they could read what others are sent under them.
+      // Early releases gave peers the own keys and not derived ones. A new key is made, or a peer could read what
+      // others are sent.
       return c.epoch.rotate(c.ek.mine.length > 0);
     },
 

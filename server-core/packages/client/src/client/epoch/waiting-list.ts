@@ -3,7 +3,7 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 
-/** Whether a message waits for its key, or for the answer whose key it is: nothing else can open it. */
+/** Whether only an epoch key, or the sender's device key, can open the envelope. */
 export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): boolean =>
   Boolean(_ek || ek || kind === 'ek-share');
 
@@ -13,7 +13,7 @@ export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): 
  */
 export const isEditOnly = ({ env, seq }: PendingEnvelope): boolean => Boolean(env.edit) && !seq;
 
-/** Names a waiting message: senders choose the ids, and an edit bears that of its message. */
+/** What tells waiting messages apart: two senders may choose the same id, and an edit has the id of its message. */
 type Item = Pick<ClientEvent, 'from' | 'msgId'> & { edit?: boolean };
 
 const nameOf = ({ from, msgId, edit = false }: Item): string => `${from}|${edit}|${msgId}`;
@@ -41,18 +41,18 @@ export class WaitingList {
   add(entry: PendingEnvelope): void {
     const { env, seq } = entry;
     const known = this.find(env);
-    // The inbox may bring an older copy, which the live link has overtaken.
+    // The inbox may bring an older copy of a message after the live link has brought a newer one.
     if (known && seq && seq < known.seq) return;
-    // The last copy takes the place of the first: it may have new words, or a key that the user's new devices get.
+    // The latest copy replaces an earlier one: it may have been edited, or sealed under a key that this device can get.
     this.#entries.set(nameOf(env), { ...entry, ...known, env, seq: Math.max(known?.seq ?? 0, seq) });
   }
 
-  /** False when it is gone already. */
+  /** Takes the entry off the list. False when it was gone already. */
   take(entry: PendingEnvelope): boolean {
     return this.find(entry.env) === entry && this.#entries.delete(nameOf(entry.env));
   }
 
-  /** The oldest message. Keys that a sender has shared go last: they are small, and open his messages. */
+  /** The entry to give up first: the oldest message. Envelopes that bring keys go last, since they open messages. */
   firstToGo(): PendingEnvelope | undefined {
     const all = [...this];
     return all.find(({ env }) => env.kind !== 'ek-share') ?? all[0];

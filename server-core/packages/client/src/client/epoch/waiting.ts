@@ -29,7 +29,7 @@ export function waitingEnvelopes(c: Client) {
     const { from, fromDevice = null, roomId = null, kind } = entry.env;
     if (kind === 'ek-share') return;
     c.delivery.track({ p: showLate(c, failure, { ...entry, isEdit: isEditOnly(entry) }) });
-    // The message is noted as lost by now, so it is looked for in the history first.
+    // The message counts as lost now. The repair looks for it in the history first, then asks the sender.
     c.repair.renewSession(from, fromDevice, roomId);
   }
 
@@ -63,7 +63,7 @@ export function waitingEnvelopes(c: Client) {
     mustPause: isFull,
 
     park(env, seq, srvAt = null) {
-      // A page of the history may bring a message months later.
+      // Messages from a page of the history may be months old, and are shown without a sound.
       const isOld = srvAt !== null && c.nowMs() - srvAt > LATE_MS;
       const isMissed = (isOld || c.delivery.isMissed(srvAt)) && { isMissed: true as const };
       waiting.add({ env, seq, at: c.epoch.now(), srvAt, ...isMissed });
@@ -76,7 +76,7 @@ export function waitingEnvelopes(c: Client) {
       if (!c.link.onEvent) return;
       const now = c.epoch.now();
       for (const entry of owner === null ? [...waiting] : waiting.of(owner)) {
-        // A message before this one may have brought keys, with which the whole list was tried.
+        // An earlier entry may have brought keys. With them the whole list was tried, and this entry is done.
         if (waiting.find(entry.env) !== entry) continue;
         const event = c.inbound.decode(entry.env, true, { at: entry.srvAt });
         const mayOpenLater = lacksKey(event, entry.env) && now - entry.at < GIVE_UP_MS;
@@ -88,7 +88,8 @@ export function waitingEnvelopes(c: Client) {
     },
 
     requestMissing(owner = null) {
-      // While the sender's devices are unknown, his epoch key may be here already, unopened. He is asked after that.
+      // While the sender's devices are unknown, nobody is asked for the key. It may be here already, in an envelope
+      // that can't be opened yet.
       for (const { env } of owner ? waiting.of(owner) : waiting)
         if (env.ek && (owner || c.epoch.senderKey(env.from, env.fromDevice)))
           void c.epoch.request(env.from, env.ek.id);

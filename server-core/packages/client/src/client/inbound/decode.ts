@@ -15,7 +15,7 @@ type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request
 /** The envelope counts as processed, and its event never reaches the host. */
 const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: true, from, kind });
 
-/** Requests, greetings and system lines that were answered long ago. */
+/** Whether an object from the history needs no answer any more: a key request, a greeting or a system line. */
 const isSpent = (obj: Fields): boolean =>
   obj.t === 'ek-request' || obj.t === 'hs' || (obj.t === 'sync-sent' && fieldsOf(obj.inner).t === 'sys');
 

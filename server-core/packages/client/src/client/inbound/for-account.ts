@@ -13,7 +13,7 @@ import { open } from './ratchet.ts';
 
 const SESSIONS_MAX = 50;
 const WORKERS = 6;
-/** The history waits no longer for authors whose homeserver is silent. */
+/** How long a page of the history waits for the keys of authors whose homeserver is silent. */
 const PATIENCE_MS = 3000;
 
 const isForAccount = ({ from, to, toDevice, handshake }: ReceivedEnvelope): boolean =>
@@ -35,9 +35,15 @@ function tryOpen(session: RatchetSession, env: ReceivedEnvelope): unknown {
   }
 }
 
-/** Gives the opened message. Undefined: its author's key is still to be learnt. Null: it is no such message, or does not open. */
+/**
+ * Opens a message that was sealed for the account. Undefined: its author's key isn't known yet. Null: the message was
+ * sealed otherwise, or does not open.
+ */
 export function accountMessages(c: Client): (env: ReceivedEnvelope) => Fields | null | undefined {
-  /** Sessions of the last messages. A browser needs 10 ms to begin one, and each forgets the keys of what it has opened. */
+  /**
+   * Sessions that were begun lately. An author's next message uses the same one, since a browser needs 10 ms to begin
+   * another. Only a message that is read again needs a new one.
+   */
   const sessions = new BoundedMap<string, RatchetSession>({ max: SESSIONS_MAX });
 
   return (env) => {

@@ -125,7 +125,8 @@ export function toEvent(c: Client): Pick<Inbound, 'toEvent'> {
       }
       const event = read(obj, env.from, !roomId, isStored);
       if (env.from !== c.userId) c.net.follow(event.sts ?? 0);
-      // A message may come in its edited form at once: no older edit may follow it. Posts of a journal are judged there.
+      // A message may arrive already edited. The time of the edit is noted, so that an older edit can't undo it. Posts
+      // are checked in the journal.
       if (event.editedAt && msgId && !obj.a) c.messages.stamps.noteEdit(msgId, event.editedAt, env.from);
       if (event.kind === 'call') {
         event.fromDevice = env.fromDevice ?? null;

@@ -14,7 +14,7 @@ import { type FoundPointer, favouritesPointer } from './pointer.ts';
 
 type Remote = FavBackupV2 & { readonly _chunkIds: string[] };
 
-/** After so many backups that can't be opened a sync fails. Two devices that write at the same moment replace one or two. */
+/** So many unreadable backups are passed over. One or two are normal: another device has just replaced them. */
 const MAX_UNREADABLE = 4;
 
 interface Found {
@@ -87,8 +87,9 @@ export function favourites(c: Client) {
 
   async function sync(local: FavDocument, { force, dryRun }: SyncOptions): Promise<SyncedFavourites> {
     const { remote, isSure, isSilent, id, isFormer } = await read();
-    // A restored homeserver may have forgotten a backup that its mirrors know, and a new one would take its place. So silent
-    // mirrors are asked again for a day. Then they count as blocked where the user is, and he gets his first backup.
+    // A homeserver that was restored may have forgotten the backup, and a new one would take its place. So silent
+    // mirrors are asked again for a day. After that they count as blocked on the user's network, and the user gets a
+    // first backup.
     if (isSure) c.mirrorsSilentSince = isSilent ? c.mirrorsSilentSince || c.nowMs() : 0;
     if (!isSure || (isSilent && c.nowMs() - c.mirrorsSilentSince < DAY_MS))
       throw new AppError('не удалось прочитать бэкап Избранного', { code: 'no-drive' });
@@ -97,7 +98,8 @@ export function favourites(c: Client) {
     const mustWrite = !dryRun && (remoteChanged || force || isFormer);
     const pointer = mustWrite ? await write(merged, remote?._chunkIds ?? c.favChunks, id) : null;
     if (!pointer && remote) c.favChunks = remote._chunkIds;
-    // A file may be saved again on another device before the nodes hear that this one has deleted it.
+    // Chunks that a saved message needs leave the queue of chunks to release: another device may have saved the file
+    // again.
     const alive = new Set(msgs.flatMap(({ att }) => chunkIdsOfDrive(att?.drive)));
     c.forgetQ = c.forgetQ.filter((id) => !alive.has(id));
     return {
@@ -119,9 +121,10 @@ export function favourites(c: Client) {
     },
 
     async favSync(local, options = {}) {
-      // A host may tell only after this call that it has moved a message.
+      // Host apps may report a moved message right after this call, so the sync lets them finish first.
       await Promise.resolve();
-      // The times of moves are read now: those of later moves would be taken for the folders in `local`.
+      // The times of moves are read before the sync waits for its turn. A later move would not fit the folders in
+      // `local`.
       const given = withMoves(local);
       return next(() => untilUnchanged(() => sync(given, options)));
     },
