@@ -15,7 +15,7 @@ export interface RoomCard {
 }
 
 export interface RoomLinkMembers {
-  /** Null: neither the homeserver nor the link tells anything about the room. */
+  /** What an invite link leads to. Null when neither the homeserver nor the link tells anything about the room. */
   previewByLink(link: string): Promise<RoomCard | null>;
   joinByLink(link: string): Promise<RoomView>;
 }
@@ -31,7 +31,7 @@ export const roomLinks = (c: Client): RoomLinkMembers => ({
       type,
       name: displayRoomName(room),
       description: typeof description === 'string' ? description : '',
-      // Older homeservers give no number, but show the lists to everybody.
+      // Older homeservers give the lists of members instead of their number.
       members: memberCount ?? (type === 'channel' ? subscribers : members)?.length ?? 0,
       privacy,
     };

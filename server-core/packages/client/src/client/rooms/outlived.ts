@@ -1,6 +1,6 @@
 /**
- * Finds copies of texts that their room has deleted, by age or with their section. The user's homeserver keeps such copies for his
- * other devices, and can't tell which text is in them.
+ * Finds copies of texts that their room has deleted, by age or with their section. The user's homeserver keeps such
+ * copies for his other devices, and can't tell which text is in them.
  */
 import { BoundedMap, MINUTE_MS, within } from '@tarvesk/basics';
 import { fieldsOf, listOf } from '@tarvesk/wire';
@@ -13,13 +13,13 @@ import { keyHoldersOf, type RoomView } from './room-view.ts';
 
 const MAX_ROOMS = 1000;
 const KNOWN_MS = 10 * MINUTE_MS;
-/** A room whose homeserver takes longer doesn't hold up the history. */
+/** The history is shown after this time, even if a room's homeserver has not answered. */
 const PATIENCE_MS = 3000;
 
 type IsOutlived = (event: ClientEvent) => boolean;
 
 export interface OutlivedCopies {
-  /** Asks the rooms of these rows, and gives the test for what they have deleted. */
+  /** Asks for the rooms that the rows come from. Gives a test that tells whether a room has deleted a text. */
   outlivedIn(rows: readonly FeedRow[]): Promise<IsOutlived>;
 }
 
@@ -40,7 +40,7 @@ export function outlivedCopies(c: Client): OutlivedCopies {
 
   async function read(roomId: string): Promise<IsOutlived | null> {
     const room = await c.getRoom(roomId).catch(() => null);
-    // Strangers are shown neither period nor sections.
+    // Only people in the room are shown its auto-delete period and sections. For others, nothing counts as deleted.
     return room && keyHoldersOf(room).includes(c.userId) ? judge(room, c.nowMs()) : null;
   }
 

@@ -1,6 +1,6 @@
 /**
- * Messages that some members of a group have yet to get. Their homeserver was down when the message was written, and this device
- * had no keys of theirs. The messages are sealed and sent once it answers.
+ * Messages to a group that some members don't have yet: their homeserver was down, and this device had no keys for
+ * them. The messages are sealed and sent once it answers.
  */
 import { DAY_MS, inParallel } from '@tarvesk/basics';
 import { isGoneCode } from '@tarvesk/wire';
@@ -12,19 +12,22 @@ import type { Inner } from '../types/inner.ts';
 export interface OwedMessage {
   readonly roomId: string;
   readonly inner: Inner;
-  /** The members who have not got it yet. */
+  /** The members who don't have the message yet. */
   readonly to: readonly string[];
   readonly at: number;
 }
 
 export interface OwedMessages {
-  /** Resolves once the host has stored the message, or has failed to for a while. */
+  /**
+   * Keeps a message for members who could not be reached. Resolves once the host has stored it, or has failed to for a
+   * while.
+   */
   owe(roomId: string, to: readonly string[], inner: Inner): Promise<void>;
-  /** Resolves with how many messages are left. */
+  /** Sends the waiting messages. Resolves with the number that still wait, counted for each member. */
   sendOwed(): Promise<number>;
-  /** The members who have not got the message yet: they have to get it before its edit. */
+  /** The members who don't have the message yet. They need it before its edit. */
   stillOwed(msgId: string): string[];
-  /** Resolves with the number of envelopes; 0: the user cannot be reached now. */
+  /** Seals and sends a message to one member. Resolves with the number of envelopes, 0 when he can't be reached now. */
   sendToMember(roomId: string, userId: string, inner: Inner): Promise<number>;
 }
 
@@ -32,10 +35,16 @@ const MAX = 500;
 const GIVE_UP_MS = 30 * DAY_MS;
 const WORKERS = 6;
 
-/** An entry is replaced each time that a member has got its message. An edit is an entry of its own. */
+/**
+ * Whether two entries are for the same message or the same edit. Entries are replaced whenever a member has got the
+ * message.
+ */
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
-/** A waiting message takes over its edit: after a while the homeserver would refuse the edit. */
+/**
+ * Puts an edit into the message that waits. Sent on its own, the edit could be refused, as messages can be edited for a
+ * limited time only.
+ */
 function edited(inner: Inner, edit: Inner): Inner | null {
   if (inner.msgId !== edit.msgId || edit.t !== 'text' || !edit.edit) return null;
   if (inner.t === 'att') return { ...inner, caption: edit.body };
@@ -59,10 +68,10 @@ export function owedMessages(c: Client): OwedMessages {
     );
   }
 
-  /** False when another try may succeed. */
+  /** Sends a message to one member. False when a later try may succeed. */
   async function deliver({ roomId, inner }: OwedMessage, userId: string): Promise<boolean> {
     try {
-      // The room's homeserver drops what is meant for members who have left since.
+      // If the member has left the group, the room's homeserver drops the message.
       if ((await c.rooms.sendToMember(roomId, userId, { ...inner })) > 0) return true;
       return isGoneCode((await c.peerState(userId, { fresh: true })).state);
     } catch (error) {
@@ -75,7 +84,7 @@ export function owedMessages(c: Client): OwedMessages {
       if (to.length === 0) return;
       const waiting = c.owed.map((owed) => {
         const changed = edited(owed.inner, inner);
-        // A member who has left the group since gets the message no more, as it has new words now.
+        // A member who has left the group gets no new words, so the whole message no longer goes to him.
         return changed ? { ...owed, inner: changed, to: owed.to.filter((user) => to.includes(user)) } : owed;
       });
       keep([...waiting, { roomId, inner, to, at: Date.now() }].slice(-MAX));
@@ -88,13 +97,13 @@ export function owedMessages(c: Client): OwedMessages {
       for (const message of c.owed) {
         const asked = message.to.filter((userId) => !silent.has(userId));
         await inParallel(asked, WORKERS, async (userId) => {
-          // The user may have deleted the message while others got theirs.
+          // The user may have deleted the message while it was sent to other members.
           if (!c.owed.some((owed) => isSame(owed, message))) return;
           const may = await mayHave(c, userId, message.inner, message.roomId).catch(() => false);
           const isSent = may && (await deliver(message, userId));
-          // Given up after a try only: this device may have been off all the time.
+          // Old messages are dropped only after one more try. This device may have been off since they were written.
           if (isSent || Date.now() - message.at > GIVE_UP_MS) settle(message, userId);
-          // Later messages to this user wait until his homeserver answers, but not for one that he may not have.
+          // If a member's homeserver is silent, his other messages wait for the next round.
           if (may && !isSent) silent.add(userId);
         });
       }

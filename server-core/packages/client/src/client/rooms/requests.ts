@@ -31,13 +31,16 @@ export interface FoundGroup {
   readonly [field: string]: unknown;
 }
 
-/** Requests below `rooms/`. The own homeserver hands them on to that of the room. */
+/** Requests about rooms. The user's homeserver passes them on to the homeserver of the room. */
 export interface RoomPaths {
-  /** Adds the picture to a view that names it only. Null: this device doesn't hold that picture, and has to ask for the room. */
+  /**
+   * Adds the room's picture to a view that only names it. Null: this device holds another picture, and has to ask for
+   * the room.
+   */
   withPicture(view: RoomView): RoomView | null;
   get(path: string, query: Fields): Promise<Fields>;
   post(path: string, body: Fields): Promise<Fields>;
-  /** Resolves with the room as it is then. */
+  /** Sends a change of a room. Resolves with the changed room. */
   change(path: string, body: Fields & { readonly roomId: string }): Promise<RoomView>;
 }
 
@@ -46,30 +49,33 @@ export interface RoomRequests {
   getRoom(roomId: string): Promise<RoomView>;
   /** The user's rooms on his own homeserver. */
   listRooms(): Promise<RoomView[]>;
-  /** The id may carry the join token of a private room's link. */
+  /** Joins a room. For a private room, the id carries the join token of its invite link. */
   join(roomId: string): Promise<RoomView>;
   leave(roomId: string): Promise<Fields>;
-  /** "admin", "moderator" or "member". */
+  /** Gives a member a role: "admin", "moderator" or "member". */
   setRoomRole(roomId: string, userId: string, role: string): Promise<RoomView>;
   unbanMember(roomId: string, userId: string): Promise<RoomView>;
   setRoomReadOnly(roomId: string, readOnly: boolean): Promise<RoomView>;
-  /** Sets the label of a member, or without `userId` the own one. Without a text it is removed. */
+  /**
+   * Sets the label beside a member's name, or beside the user's own when `userId` is missing. An empty label is
+   * removed.
+   */
   setMemberTag(roomId: string, userId?: string | null, tag?: string | null): Promise<RoomView>;
-  /** Gives a member other rights than all have; null ends the exception. */
+  /** Gives one member other rights than all members have. Null ends the exception. */
   setMemberPerms(
     roomId: string,
     userId: string,
     perms: Partial<Record<PermKey, boolean>> | null,
   ): Promise<RoomView>;
-  /** `from`: the author of the pinned message. */
+  /** Pins a message for everybody in the room. `from` is its author. */
   pinRoomMessage(
     roomId: string,
     msgId: string,
     options?: { unpin?: boolean; from?: string | null },
   ): Promise<RoomView>;
   /**
-   * The room's auto-delete then spares the message with its files. `mediaIds` names those of a group that has no journal, where
-   * the library doesn't find them by itself.
+   * Keeps auto-delete from removing a message with its files. `mediaIds` are the files of a message in a group without
+   * a journal, where the library can't find them by itself.
    */
   keepRoomMessage(
     roomId: string,
@@ -78,32 +84,35 @@ export interface RoomRequests {
   ): Promise<RoomView>;
   /** Hides a section from this user alone. */
   setSecOff(roomId: string, secId: string, off?: boolean): Promise<Fields>;
-  /** Auto-delete: the name of a period, or "forever". */
+  /** Sets the room's auto-delete: the name of a period, or "forever" to keep all messages. */
   setRoomRetention(roomId: string, retention: string): Promise<Fields>;
   setRoomProfile(roomId: string, fields: Fields): Promise<RoomView>;
   roomShare(roomId: string): Promise<Fields>;
   roomDiag(roomId: string): Promise<Fields>;
-  /** Public rooms of all homeservers that use the same registry. Take a result's `roomId` to `join`. */
+  /** Searches the public rooms of all homeservers that use the same registry. Take a result's `roomId` to `join`. */
   searchGroups(q: string): Promise<FoundGroup[]>;
 
-  // The password that members set for a group on their own devices: the homeserver only passes on requests to reset it
+  // A member can lock a group with a password on his own devices. The homeserver only passes on requests to reset it.
   lockRequestReset(roomId: string, appPw?: boolean): Promise<Fields>;
   lockResetMember(roomId: string, userId: string): Promise<Fields>;
   lockDismissRequest(roomId: string, userId: string): Promise<Fields>;
-  /** Gives the record to the own other devices; null withdraws it. */
+  /** Gives the record of a group's password to the user's other devices. Null removes it there. */
   syncGroupLock(roomId: string, record: GroupLockRecord | null): Promise<void>;
-  /** Has the own other devices lock the application now. */
+  /** Has the user's other devices lock the app now. */
   syncAppLock(): Promise<void>;
 }
 
-/** The view with its picture. Null: the homeserver has only named one, and it is not the one that is held. */
+/** Adds the held picture to a view that only names one. Null when the view names another picture. */
 function withHeld<View extends Fields>(view: View, held: unknown): View | null {
   if (!view.avatarTag) return view;
   return view.avatarTag === pictureTag(held) ? { ...view, avatar: held } : null;
 }
 
 export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
-  /** Pictures of the rooms that were looked at last. Each text asks for its room, and would wait for the picture on a slow line. */
+  /**
+   * Pictures of the rooms that were read last. Each text asks for its room first, and on a slow line would wait for the
+   * picture.
+   */
   const pictures = new BoundedMap<string, unknown>({ max: MAX_PICTURES });
 
   return {
@@ -171,7 +180,7 @@ export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
 
     async searchGroups(q) {
       const { results, registry } = await c._get(withQuery(`${CLIENT}groups/search`, { q }));
-      // Without a registry an empty list would say that there is no such group.
+      // Without a registry nothing can be found. An empty list would look as if there were no such group.
       if (registry === null)
         throw new AppError('Сервер не подключён к реестру групп', { code: 'no-registry' });
       return listOf(results).flatMap((found) =>

@@ -4,14 +4,14 @@ import { type Fields, isFields, isRoomId, isUserId, listOf } from '@tarvesk/wire
 import { type RightsRoom, type RightsSection, secById, secOpen } from '../../room-rights/index.ts';
 
 export interface SectionView extends RightsSection {
-  /** The sealed name. */
+  /** The section's name, sealed with the room's key. */
   readonly meta?: unknown;
   readonly keyEpoch?: number;
-  /** A reader has left who holds the key: it is changed before the next text. */
+  /** Somebody who holds the section's key may no longer read there. The key is changed before the next text. */
   readonly keyStale?: boolean;
 }
 
-/** The fields that the library reads. Hosts get the others as they came. */
+/** A room's view. It lists the fields that the library reads; host apps get the others as they came. */
 export interface RoomView extends RightsRoom<SectionView> {
   readonly id: string;
   readonly name?: string;
@@ -19,7 +19,7 @@ export interface RoomView extends RightsRoom<SectionView> {
   readonly keyEpoch?: number;
   readonly keyStale?: boolean;
   readonly historyVisible?: boolean;
-  /** Strangers see this number in place of the lists. */
+  /** The number of members, which people outside the room see in place of the lists. */
   readonly memberCount?: number;
   readonly [field: string]: unknown;
 }
@@ -29,8 +29,8 @@ const USER_LISTS = ['admins', 'moderators', 'editors', 'members', 'subscribers',
 const isSection = (value: unknown): value is SectionView => isFields(value) && typeof value.id === 'string';
 
 /**
- * Reads a homeserver's reply: all fields as they came, with only user ids and sections in their lists. Raises when it is no room: a
- * closed section that passes for a room would have its key handed out to that room's members.
+ * Reads a room from a homeserver's reply, with only user ids and sections in its lists. Raises when the id is not a
+ * room's: if a closed section passed for a room, everybody in that room would get the section's key.
  */
 export function roomView(reply: Fields): RoomView {
   if (!isRoomId(reply.id)) throw new AppError('Сервер прислал не комнату', { code: 'server-error' });
@@ -42,7 +42,7 @@ export function roomView(reply: Fields): RoomView {
   return { ...reply, ...Object.fromEntries(lists), ...sections } as RoomView;
 }
 
-/** Rooms without a key of their own count as in their first epoch. */
+/** The epoch of the key of a room or section; 1 when there is no key yet. */
 export const epochOf = ({ keyEpoch }: { readonly keyEpoch?: unknown }): number => Number(keyEpoch) || 1;
 
 export const isSharedKeyGroup = (room: { type?: unknown; gk?: unknown } | null | undefined): boolean =>
@@ -51,11 +51,11 @@ export const isSharedKeyGroup = (room: { type?: unknown; gk?: unknown } | null |
 export const isPublicChannel = ({ type, privacy }: { type?: unknown; privacy?: unknown }): boolean =>
   type === 'channel' && privacy === 'public';
 
-/** A closed section has keys of its own, which only its readers get. */
+/** Whether a section is closed. A closed section has keys of its own, which only its readers get. */
 export const isClosedSection = (room: RoomView, sec: string | null): boolean =>
   secById(room, sec) !== null && !secOpen(room, sec);
 
-/** All participants who may hold the room's keys: the owner first, and nobody who is banned. */
+/** Everybody in the room who may hold its keys: the owner first, and no banned user. */
 export function keyHoldersOf({
   owner,
   admins = [],
@@ -68,14 +68,17 @@ export function keyHoldersOf({
   return [...holders].filter((user) => user && !shutOut.has(user));
 }
 
-/** Raises for a user who isn't in the room. He sees no members, so his text would be sealed for nobody and yet count as sent. */
+/**
+ * Raises when the user isn't in the room. People outside see no members, so a text of theirs would be sealed for nobody
+ * and still count as sent.
+ */
 export function assertInside(room: RoomView, me: string): void {
   if (keyHoldersOf(room).includes(me)) return;
   const code = room.banned?.includes(me) ? 'banned' : 'not-member';
   throw new AppError('Вы не участник этой комнаты', { status: 403, code });
 }
 
-/** Everybody whom a message to the room is for, but for its sender. The owner is one of the members. */
+/** Everybody who gets a message to the room, except its sender. The owner stands among the members. */
 export const recipientsOf = (room: RoomView, me: string): string[] =>
   [...new Set([...(room.members ?? []), ...(room.subscribers ?? []), ...(room.admins ?? [])])].filter(
     (user) => user !== me,

@@ -14,11 +14,11 @@ import { postMessage } from './journal/post-sealed.ts';
 import { assertInside, isSharedKeyGroup, type RoomView, recipientsOf } from './room-view.ts';
 
 export interface RoomSendOptions extends Omit<TextParts, 'preview'> {
-  /** Empty: the main chat. Absent: the section that the host has open. */
+  /** The section for the message; empty for the main chat. Absent: the section that the host has open. */
   readonly sec?: string | null;
 }
 
-/** `delivered`: the room's homeserver has the message. */
+/** The result of a sent message. `delivered`: the room's homeserver has it. */
 export type RoomSendResult = {
   readonly roomId: string;
   readonly msgId: string;
@@ -36,7 +36,7 @@ export interface RoomSendMembers {
     preview?: unknown,
     options?: RoomSendOptions | null,
   ): Promise<RoomSendResult>;
-  /** For hosts that try again: receivers show a message with the same id once. */
+  /** Sends a message under an id that the host has chosen. If the host sends it again, receivers still show it once. */
   sendRoomWithId(
     roomId: string,
     msgId: string,
@@ -48,9 +48,9 @@ export interface RoomSendMembers {
 
 export interface RoomSending {
   /**
-   * Seals a message for each participant of a group that shares no key. Raises when nobody can be reached; `missed` are the members
-   * who can't. A new message (`isNew`) is sealed for the devices that were known last. `isReadable` then finds out whether a member
-   * can read it on those that he has now.
+   * Seals a message for each member of a group that shares no key. `missed` are the members who can't be reached; it
+   * raises when that is everybody. A new message (`isNew`) is sealed at once for the devices that are known here.
+   * `isReadable` then asks whether a member has other devices by now.
    */
   envelopesFor(
     roomId: string,
@@ -58,9 +58,9 @@ export interface RoomSending {
     inner: Inner,
     isNew?: boolean,
   ): Promise<{ envelopes: Envelope[]; missed: string[]; isReadable(user: string): Promise<boolean> }>;
-  /** Gives the user's other devices a copy of what he has written. The room's homeserver doesn't send it back to him. */
+  /** Gives the user's other devices a copy of his message. The room's homeserver sends it to the other members only. */
   tellOwnOfPost(room: RoomView, inner: Inner, msgId: string, readers?: readonly string[]): Promise<void>;
-  /** Sends any message to a group. `extra` goes into the result. */
+  /** Sends a message of any kind to a group. `extra` is added to the result. */
   sendInner(room: RoomView, inner: Inner, extra?: object): Promise<RoomSendResult>;
 }
 
@@ -71,7 +71,8 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     const { envelopes, missed, isReadable } = await c.rooms.envelopesFor(room.id, recipients, inner, true);
     await c.rooms.post('send', { roomId: room.id, envelopes });
     await c.rooms.owe(room.id, missed, inner);
-    // Asked after the text has left: one question for each member would hold it up.
+    // New devices of the members are looked for after the message has left. One question for each member would delay
+    // it.
     void inParallel(recipients, WORKERS, async (user) => {
       if (await isReadable(user)) return;
       const sent = await c.rooms.sendToMember(room.id, user, inner).catch(() => 0);
@@ -87,7 +88,8 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
     options: RoomSendOptions | null,
   ): Promise<RoomSendResult> {
     const msgId = chosenId || randomHex(8);
-    // The time of writing is taken before any request. Without a network those fail, and the host tries again hours later.
+    // The time of writing is noted before the first request. Without a network the host may send the message hours
+    // later, and it keeps that time.
     const sts = c.messages.stamps.of(msgId);
     const chosen = c.rooms.chosenSection(roomId, options);
     const room = await c.getRoom(roomId);
@@ -118,7 +120,7 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
 
         const options = { devMaxAgeMs: DEVICES_MAX_AGE_MS, roomId, isNew };
         const made = await inParallel(recipients, WORKERS, (user) =>
-          // The others still get the message.
+          // If the message can't be sealed for one member, the others still get it.
           c.messages.envelopesFor(user, inner, options).catch(() => null),
         );
         const envelopes = made.flatMap((sealed) => sealed?.envs ?? []);
@@ -136,7 +138,8 @@ export function roomSending(c: Client): RoomSendMembers & { rooms: RoomSending }
       },
 
       async tellOwnOfPost(room, inner, id, readers) {
-        // The same id at each try. The device that deletes the message computes it, too.
+        // The copy's id follows from that of the message. So a repeated copy counts once, and a device that deletes the
+        // message can name the copy.
         const msgId = isSharedKeyGroup(room) || room.type === 'channel' ? ownCopyOfPost(id) : id;
         const noted = readers && { readers, ...newRootsOf(c, readers) };
         const copy = { t: 'sync-sent', roomId: room.id, inner, ...noted } as const;

@@ -4,7 +4,7 @@ import { HOMESERVER_PORTS } from '@tarvesk/wire';
 import { HTTPS_ONLY_HOSTS } from '../build.ts';
 import type { Client } from '../types/client.ts';
 
-/** TLS ports, in this order. */
+/** The TLS ports of homeservers, in the order in which they are tried. */
 export const HTTPS_PORTS: readonly number[] = [443, 8443, 2053];
 
 interface ServerInput {
@@ -26,7 +26,10 @@ export function parseServerInput(input: string): ServerInput {
 
 export const isTls = (url: string): boolean => parseServerInput(url).scheme === 'https';
 
-/** Whether a host is only reached over TLS. Somebody on the way could answer over plain HTTP and read the token. */
+/**
+ * Whether a host may be reached over TLS only. Over plain HTTP, somebody on the way could answer in its place and read
+ * the login token.
+ */
 export function httpsOnlyHost(host: string, domains = HTTPS_ONLY_HOSTS): boolean {
   const name = host.trim().toLowerCase();
   return domains.some((domain) => name === domain || name.endsWith(`.${domain}`));
@@ -48,9 +51,9 @@ export function candidateUrls({ scheme, host, port }: ServerInput, domains = HTT
 }
 
 /**
- * The address for requests to the own homeserver: that of the cluster node `host`, or the home address when it is empty. Once
- * the homeserver has answered over TLS, an address without TLS doesn't count: anybody on the way could answer there, and would
- * get the login.
+ * The address for requests to the user's homeserver: that of the cluster node `host`, or the home address when `host`
+ * is empty. Once the homeserver has answered over TLS, plain HTTP is no longer used: somebody on the way could answer
+ * there, and get the login.
  */
 export function addressOf({ homeBase, tlsBase }: Pick<Client, 'homeBase' | 'tlsBase'>, host: string): string {
   const home = tlsBase && !isTls(homeBase) ? tlsBase : homeBase;
@@ -64,7 +67,7 @@ export function addressOf({ homeBase, tlsBase }: Pick<Client, 'homeBase' | 'tlsB
   }
 }
 
-/** The host name in an address; empty when it is none. */
+/** The host name in an address; empty when the address can't be read. */
 export function hostOf(url: string): string {
   try {
     return new URL(url).hostname;

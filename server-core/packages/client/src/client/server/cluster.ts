@@ -9,7 +9,9 @@ import { probeConfig, rebaseIfInsecure } from './resolve.ts';
 import type { NodePing, ServerChoice, ServerMembers } from './types.ts';
 
 const PING_MS = 2500;
-/** After so many missed pings in a row another node is chosen. A single one may be a passing glitch. */
+/**
+ * Another node is chosen after this many missed pings in a row. A single missed ping may be a short fault of the line.
+ */
 const FAILS_TO_MOVE = 2;
 
 const byTime = (a: { ms: number | null }, b: { ms: number | null }): number =>
@@ -18,7 +20,7 @@ const byTime = (a: { ms: number | null }, b: { ms: number | null }): number =>
 const isNode = (node: unknown): node is ClusterNode => isFields(node) && typeof node.host === 'string';
 
 export function cluster(c: Client) {
-  /** Consecutive failed pings of the chosen node. */
+  /** How many pings in a row the chosen node has missed. */
   let fails = 0;
 
   return {
@@ -106,11 +108,12 @@ export function cluster(c: Client) {
         const pings = await Promise.all(
           others.map(async ({ host }) => ({ host, ms: await c.pingOne(host) })),
         );
-        // The user may have picked another node meanwhile.
+        // The user may have picked another node while the nodes were measured. His choice stays.
         if (c.serverChoice !== chosen) return false;
         const [nearest] = pings.filter(({ ms }) => ms !== null).sort(byTime);
         c.selectServer(nearest?.host ?? '');
-        // The document only brings fresh addresses of call relays. The next connect works without it.
+        // The configuration document only brings new addresses of call relays. If reading it fails, the next connect
+        // does it.
         await c.serverConfig().catch(() => {});
         return true;
       },

@@ -38,7 +38,10 @@ export async function resolveBaseUrl(
   );
 }
 
-/** Moves the home address of a protected host from plain HTTP to TLS. `options` as for `resolveBaseUrl`. */
+/**
+ * Moves the home address from plain HTTP to TLS if its host may be reached over TLS only. `options` as for
+ * `resolveBaseUrl`.
+ */
 export async function rebaseIfInsecure(
   c: Pick<Client, 'homeBase'>,
   options: Parameters<typeof resolveBaseUrl>[1] = {},

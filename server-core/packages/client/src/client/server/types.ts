@@ -30,7 +30,9 @@ export interface ServerMembers {
   serverConfig(): Promise<Fields>;
   /** Facts about the homeserver, for an app to show. */
   serverInfo(): Promise<ServerInfo>;
-  /** The time to an answer of a node, in ms, or null when there is none. The empty name stands for the home address. */
+  /**
+   * Measures how long a node takes to answer, in ms; null when it doesn't. The empty name stands for the home address.
+   */
   pingOne(host: string, timeoutMs?: number): Promise<number | null>;
   pingClusterNodes(options?: { timeoutMs?: number }): Promise<{
     home: { host: string; ms: number | null };
@@ -43,7 +45,7 @@ export interface ServerMembers {
 
 /** The members that areas of the client have for each other. Host apps do not see them. */
 export interface ServerChoice {
-  /** The relay for calls over UDP. Null: the homeserver has none. Undefined: it is too old to know of them. */
+  /** The relay for calls over UDP. Null: the homeserver has none. Undefined: the homeserver is too old to name one. */
   udpRelay?: Fields | null | undefined;
   failOver(): Promise<boolean>;
 }

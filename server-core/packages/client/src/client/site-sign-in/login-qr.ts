@@ -9,7 +9,7 @@ export interface LoginQr {
 
 const LOGIN_QR = /^tarvesk-login:([a-z0-9.-]{1,253}(?::\d{1,5})?):([\w-]{8,64}):([\w-]{4,64})$/i;
 
-/** Gives null for any other code. */
+/** Reads the text of a scanned QR code. Null when it is not that of a login page. */
 export function parseLoginQr(text: unknown): LoginQr | null {
   const [, provider, reqId, nonce] = (typeof text === 'string' && LOGIN_QR.exec(text.trim())) || [];
   return provider && reqId && nonce ? { provider: provider.toLowerCase(), reqId, nonce } : null;

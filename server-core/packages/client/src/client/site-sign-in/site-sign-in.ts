@@ -5,20 +5,23 @@ import { type LoginRequest, readLogin } from './login-request.ts';
 
 export interface LoginAnswer {
   allow?: boolean;
-  /** The number that the website shows, as the user picked it. */
+  /** The number that the user has picked. It has to be the one that the website shows. */
   choice?: number;
-  /** Lets the website see the user's name and picture. */
+  /** Whether the website may see the user's name and picture. */
   profile?: boolean;
   remember?: boolean;
 }
 
-/** Failures are the homeserver's or the provider's own, as `RequestError`. */
+/** Signing in to websites. Failures of the homeserver and of the sign-in provider are raised as `RequestError`. */
 export interface SiteSignInMembers {
-  /** Lists the logins that wait for the user's answer. An app that was closed has missed their `oauth-login` events. */
+  /**
+   * Lists the logins that wait for the user's answer. While the app was closed, it got no `oauth-login` events for
+   * them.
+   */
   oauthPending(): Promise<LoginRequest[]>;
   /** Answers a login. Only the first answer counts, and a wrong number ends the login as well. */
   oauthAnswer(provider: string, reqId: string, answer?: LoginAnswer): Promise<Fields>;
-  /** Takes the login of a scanned page for this user. He then answers it like any other. */
+  /** Claims the login of a page whose QR code the user has scanned. He then answers it like any other. */
   oauthQr(provider: string, reqId: string, nonce: string): Promise<Fields>;
   /**
    * Manages the websites that the user has registered. `op` is "list", "create", "delete" or "rotate"; any other one

@@ -30,7 +30,7 @@ const savePrivateState = ({ signedPreKey, oneTimePreKeys }: PreKeyState): SavedP
   oneTimePreKeys: oneTimePreKeys.map((key) => ({ id: key.id, ...pairToHex(key) })),
 });
 
-/** The saved form of the keys that an account has, and each of its devices as well. */
+/** The saved form of a set of keys. The account has one, and so has each of its devices. */
 export const saveKeys = ({ identityKey }: DeviceIdentity, { publicBundle, privateState }: PreKeys) => ({
   identityKey: pairToHex(identityKey),
   publicBundle,
@@ -42,7 +42,7 @@ const loadPrivateState = ({ signedPreKey, oneTimePreKeys }: SavedPrivateState): 
   oneTimePreKeys: oneTimePreKeys.map((key) => ({ id: key.id, ...pairFromHex(key) })),
 });
 
-/** Reads the saved keys of this device. They belong to the account's OpenPGP key. */
+/** Reads the saved keys of this device. `pgp` is the account's OpenPGP key pair, which all its devices share. */
 export const deserializeDevice = (
   device: SavedDevice,
   pgp: PgpKeyPair,
@@ -116,7 +116,7 @@ export function restoreState(c: Client, state: ClientState): void {
     throw new AppError('В сохранённом состоянии нет ключей аккаунта', { code: 'keys-missing' });
   setMembers(c, (row) => loadField(row, state));
   c.contacts = loadContacts(state);
-  // Earlier versions saved the address of the chosen node as `baseUrl`, and the home address beside it.
+  // Earlier versions saved the chosen node's address as `baseUrl`, and the home address as `homeBase`.
   if (state.serverChoice && state.homeBase) c.homeBase = withoutSlash(state.homeBase);
   if (state.deviceId) c.deviceId = state.deviceId;
   c.delivery.position.restore(state);
@@ -150,7 +150,7 @@ export function adoptSessionsFrom(c: Client, state: ClientState | null | undefin
     adopt(c, state);
     return true;
   } catch {
-    // A damaged old state must not spoil the new login. What was taken over before the damage stays.
+    // If the older state is damaged, the new login goes on with what was taken over until then.
     return false;
   }
 }

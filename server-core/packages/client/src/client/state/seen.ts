@@ -1,6 +1,6 @@
 /**
- * Remembers which envelopes were seen, so that none is shown twice. Once decoded, an envelope is known in memory. The saved
- * state has it only after the host has stored its text: after a crash before that, the text is read again.
+ * Remembers which envelopes this device has decoded, so that none is shown twice. The saved state gets an envelope only
+ * once the host has stored its text: if the app crashes before that, the text is shown again.
  */
 import type { Client } from '../types/client.ts';
 import type { SeenEnvelopes, SeenFields } from './types.ts';
@@ -10,8 +10,8 @@ export const SEEN_MAX = 3000;
 const MARK = '|||';
 
 /**
- * The key names the sender, so that nobody can use up another's message id. It names no devices, since a homeserver can write
- * any.
+ * An envelope is known by its message id and its sender. So nobody can block a message of another sender by using its
+ * id first.
  */
 const seenKey = ({ msgId, from }: SeenFields): string | null =>
   msgId ? `${msgId}${MARK}${from ?? ''}` : null;
@@ -39,7 +39,8 @@ export function seenEnvelopes(c: Client): SeenEnvelopes {
     markSeen(envelope) {
       const key = seenKey(envelope);
       if (!key || has(key)) return;
-      // To cut the set takes a pass over all keys. That happens once for each stored batch, not with each message.
+      // Cutting the set takes a pass over all its keys. So it is done once for each stored batch, and not for each
+      // message.
       if (c.seen.size > SEEN_MAX) c.seen = new Set([...c.seen].slice(-SEEN_MAX));
       unstored.add(key);
       c.delivery.commits.batch().stored.push(() => {

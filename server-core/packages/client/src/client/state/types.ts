@@ -7,7 +7,7 @@ import type { ClientState } from '../types/state.ts';
 export interface StateMembers {
   /** Makes the identity of a new account or device, with 20 prekeys. */
   init(): Promise<Client>;
-  /** To be called once an identity exists. The result holds every secret of the account. */
+  /** Makes the saved state, which holds every secret of the account. To be called once an identity exists. */
   serializeState(): ClientState;
   /** Takes over sessions, keys and reading positions from an older state. False when that is another account's. */
   adoptSessionsFrom(state: ClientState | null | undefined): boolean;

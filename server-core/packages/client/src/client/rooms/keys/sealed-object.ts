@@ -22,7 +22,7 @@ export function sealObject(object: object, { epoch, hex }: RoomKey): SealedObjec
   return { epoch, ct: bytesToHex(ciphertext), nonce: bytesToHex(nonce) };
 }
 
-/** Null when the key does not fit, or what it opens is no object. */
+/** Opens a sealed object. Null when the key does not fit, or when the text is no object. */
 export function openObject(key: string, nonce: string, ct: string): Fields | null {
   try {
     const opened = decryptBlob(hexToBytes(key), hexToBytes(nonce), hexToBytes(ct));

@@ -7,14 +7,17 @@ import { editableSince, hasLess, markUntil, type RoomMark, UNREAD } from './mark
 
 const MAX_CHANGED = 5000;
 const PAGE = 150;
-/** The first page is short: on a slow line the app may be closed before a long one has come, each time. */
+/** The first page of posts is short. On a slow line, users who open the app only briefly would never get a long one. */
 const FIRST_PAGE = 20;
 
-/** `now`: the room as its homeserver describes it. Raises when a homeserver is silent, or the host listens no more. */
+/**
+ * Gives a function that reads what one room has missed. `now` is the room's present mark. It raises when a homeserver
+ * is silent or the host has gone.
+ */
 export function catchingUp(c: Client, visit: Connection) {
   const { marks } = c.rooms;
 
-  /** An answer that comes after the host has gone is passed over. The next host may lack this one's last posts, and starts anew. */
+  /** Waits for an answer, and raises if the host has gone meanwhile. The next host reads the room anew. */
   async function reply<T>(request: Promise<T>): Promise<T> {
     const answer = await request;
     if (visit.isOver) throw new AppError('соединение закрыто', { code: 'offline' });
@@ -27,7 +30,7 @@ export function catchingUp(c: Client, visit: Connection) {
   async function readPosts(roomId: string, from: number): Promise<void> {
     for (let [afterR, limit] = [from, FIRST_PAGE]; ; limit = Math.min(2 * limit, PAGE)) {
       const { posts, more, headR } = await readPage(roomId, afterR, limit);
-      // Once a gap is filled, the head passes posts behind it that the host has got already.
+      // A post that came live may already be with the host: then the mark's number has moved past it.
       for (const post of posts) c.rooms.showMissed(post, (post.rseq ?? 0) <= (marks.of(roomId)?.head ?? 0));
       const last = posts.at(-1)?.rseq ?? afterR;
       const isEnd = !more || last <= afterR;
@@ -39,7 +42,7 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** Reads the posts that came while the user had muted their section: the mark has passed them. */
+  /** Reads the posts of a section that the user has just unmuted. They came while it was muted, and were not read. */
   async function readUnmuted(roomId: string, sec: string, from: number, head: number): Promise<void> {
     for (let afterR = from; afterR < head; ) {
       const { posts, more } = await readPage(roomId, afterR, PAGE);
@@ -49,7 +52,10 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** Has the host shown the room as it is now. Gives the sections that are muted, each with the last number before that. */
+  /**
+   * Shows the host the room as it is now. Gives the muted sections, each with the number of the last post before it was
+   * muted.
+   */
   async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
     c.rooms.forgetView(roomId);
     const room = await reply(c.getRoom(roomId));
@@ -59,7 +65,7 @@ export function catchingUp(c: Client, visit: Connection) {
     return Object.fromEntries(off.map((sec) => [sec, muted[sec] ?? head]));
   }
 
-  /** Reads edited and moved posts. An older homeserver names all posts that may have been edited. */
+  /** Reads edited and moved posts again. Older homeservers name every post that may have been edited. */
   async function readChanges(roomId: string, known: RoomMark): Promise<void> {
     const changedSince = known.editedAt || known.changedAt;
     const sinceAt = Math.max(1, editableSince(known));
@@ -94,23 +100,24 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /** The number of the last post that was written until this time. */
+  /** The number of the last post that was written up to the time `until`. */
   async function findHead(roomId: string, until: number): Promise<number> {
     const { items, headR } = await reply(c.getJournalIds(roomId, { sinceAt: until + 1, limit: 1 }));
     return items[0] ? items[0].rseq - 1 : headR;
   }
 
-  /** The mark from which the host lacks something. */
+  /** The mark from which the room's posts have to be read. */
   async function startOf(roomId: string, mark: RoomMark, now: RoomMark): Promise<RoomMark> {
     if (mark.head < 0) {
-      // Earlier releases noted no time for a room that the user had just joined.
+      // After an update, a room that the user had just joined may have no time yet. Then it is read from now on.
       const since = mark.changedAt > 0 ? mark : markUntil(c.nowMs());
       const head = await findHead(roomId, since.changedAt);
       marks.change(roomId, () => ({ head }));
       return { ...since, head };
     }
     if (now.head >= mark.head) return mark;
-    // The homeserver was restored from an old copy, or once told too high a number. New posts may lie below the mark.
+    // The room's last number has gone back: its homeserver was restored from an old copy. The latest posts are read
+    // again.
     const known = { head: Math.max(0, now.head - PAGE), told: {} };
     marks.change(roomId, () => known);
     return { ...mark, ...known };

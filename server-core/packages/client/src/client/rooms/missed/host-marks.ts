@@ -13,31 +13,42 @@ import { markUntil, type RoomMark, settled } from './marks.ts';
 
 export interface HostMarks {
   readonly marks: {
-    /** What the host was told of a room. Undefined: it doesn't know the room. */
+    /** What the host has of a room. Undefined: the host doesn't know the room. */
     of(roomId: string): RoomMark | undefined;
     all(): Map<string, RoomMark>;
-    /** Changes what the host was told. The saved mark follows once the host has stored that. `applied`: the host's promise. */
+    /**
+     * Changes what the host has of a room. It is saved once `applied`, the host's promise for the event, has resolved.
+     */
     change(roomId: string, change: (mark: RoomMark) => Partial<RoomMark>, applied?: unknown): void;
   };
-  /** The next view of the room is shown to the host though it is older: the homeserver may have been restored from an old copy. */
+  /**
+   * Lets the host see the next view of the room, even an older one: the homeserver may have been restored from an old
+   * copy.
+   */
   forgetView(roomId: string): void;
   noteJoined(room: Fields, applied?: unknown): void;
   leaving<Reply>(roomId: string, request: () => Promise<Reply>): Promise<Reply>;
-  /** Whether the host knows better than the event: it has a later view of the room, or the user has left the room here. */
+  /**
+   * Whether an event about a room is out of date: the host has seen a later view of the room, or the user has just left
+   * it.
+   */
   isOutdated(event: ClientEvent): boolean;
-  /** Notes a view of the room. False when a later one has come before. */
+  /** Notes that a view of the room has come. False when a later view came before it. */
   noteView(room: Fields): boolean;
   /**
-   * Shows the host who reads in the room, before this device seals anything for them. A homeserver could else add a reader for one
-   * text only, and nobody would see him.
+   * Shows the host who can read the room, before this device writes there. So the user sees it when the homeserver adds
+   * a reader.
    */
   showReaders(room: RoomView): void;
-  /** Notes what the host learns from an event: that the user is in a room or no more, and who reads there. */
+  /** Notes what an event tells the host: that the user has joined or left a room, and who can read it. */
   noteTold(event: ClientEvent, applied: unknown): void;
 }
 
 const MAX_VIEWS = 5000;
-/** When the latest view of a room had changed, and the one that the host was shown; `readers`: who reads there by that one. */
+/**
+ * What is known of a room's views. `latest`: when the newest one was made; `told`: when the one was made that the host
+ * saw last; `readers`: who could read the room in that one.
+ */
 const NO_VIEW = { latest: 0, told: 0, readers: '' };
 
 const readersIn = (room: RoomView): string => {
@@ -47,12 +58,12 @@ const readersIn = (room: RoomView): string => {
 };
 
 export function hostMarks(c: Client): HostMarks {
-  /** By room; null: the host knows that the user has left or was removed. */
+  /** By room id, what the host has. Null: the host knows that the user is no longer in the room. */
   const told = new Map<string, RoomMark | null>();
-  /** Rooms that the user is leaving: the homeserver has yet to answer. */
+  /** Rooms that the user is leaving, until the homeserver has answered. */
   const beingLeft = new Set<string>();
   const views = new BoundedMap<string, typeof NO_VIEW>({ max: MAX_VIEWS });
-  /** A time in the future counts as none, else no view would ever be later. */
+  /** A view that is dated in the future counts as undated. Otherwise all later views would look older than that one. */
   const known = (time: number): number => (time > c.nowMs() + HOMES_CLOCKS_MS ? 0 : time);
   function viewOf(roomId: string) {
     const { latest, told, readers } = views.get(roomId) ?? NO_VIEW;
@@ -98,7 +109,8 @@ export function hostMarks(c: Client): HostMarks {
 
     noteJoined({ id, headR }, applied) {
       const roomId = nonEmpty(id);
-      // The host reads the room now. Older homeservers don't say how far it is.
+      // A room that the user has just joined is read by the host itself. Older homeservers don't tell the number of its
+      // last post.
       const mark = { ...markUntil(c.nowMs()), head: numberOr(headR, -1), first: Number.MAX_SAFE_INTEGER };
       if (roomId && !of(roomId)) tell(roomId, mark, applied);
     },
@@ -119,9 +131,9 @@ export function hostMarks(c: Client): HostMarks {
         return beingLeft.has(event.roomId ?? '') || told.get(event.roomId ?? '') === null;
       if (event.kind !== 'room-settings' && event.kind !== 'invited') return false;
       const changedAt = numberOr(event.room.changedAt, 0);
-      // Older homeservers give no time.
+      // Views from older homeservers have no date, and are always shown.
       if (changedAt === 0) return false;
-      // A device that was restored from a backup gets old invitations once more.
+      // After a restore from a backup, the device gets old invitations again. They are not shown.
       if (event.kind === 'invited' && changedAt < (of(event.room.id)?.changedAt ?? 0)) return true;
       if (changedAt < viewOf(event.room.id).told)
         return event.kind === 'room-settings' || of(event.room.id) !== undefined;
@@ -140,7 +152,8 @@ export function hostMarks(c: Client): HostMarks {
       if (!c.link.onEvent || !of(room.id)) return;
       const named = readersIn(room);
       if (viewOf(room.id).readers === named) return;
-      // Noted before the host is told: if that fails, the room would be asked for without an end.
+      // The readers are noted before the host is told. If the host fails on the event, the device would otherwise ask
+      // for the room again and again.
       note(room.id, { readers: named });
       const isLate = !c.rooms.noteView(room);
       c.delivery.emit({
@@ -148,7 +161,7 @@ export function hostMarks(c: Client): HostMarks {
         roomId: room.id,
         room: isLate ? { ...room, changedAt: viewOf(room.id).latest } : room,
       });
-      // The view may only have been on its way for long.
+      // A view may be older only because it took long to arrive. So the room is asked for again.
       if (isLate) void attempt(() => c.getRoom(room.id));
     },
 
@@ -162,7 +175,7 @@ export function hostMarks(c: Client): HostMarks {
       const before = of(roomId) ?? null;
       if (event.kind === 'invited') c.rooms.noteJoined(event.room, applied);
       else tell(roomId, null, applied);
-      // If the host fails on the event, the next comparison tells it again.
+      // If the host fails on the event, the room counts as before, and the next comparison sends the event again.
       if (applied instanceof Promise) applied.catch(() => tell(roomId, before));
     },
   };

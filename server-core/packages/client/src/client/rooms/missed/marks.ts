@@ -1,37 +1,48 @@
-/** What a host has of a room: when it has all, and from where it lacks something. */
+/** The mark of a room says up to which post, edit and change of settings the host has everything. */
 import { EDIT_WINDOW_MS, listOf, numberOr } from '@tarvesk/wire';
 import { HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 
-/** `form`: the time of the last edit, 0 for a post as it was written, `FAILED` or `UNREAD`. */
+/** A post that the host has. `form` is the time of its last edit, 0 for an unedited post, or `FAILED` or `UNREAD`. */
 type ToldPost = readonly [rseq: number, form: number];
 
-/** The host has all posts up to the number `head`, the room as it was at `changedAt`, and all edits until `editedAt`. */
+/**
+ * The host has all posts up to number `head`, all changes of the room until `changedAt`, and all edits until
+ * `editedAt`.
+ */
 export interface RoomMark {
-  /** Below 0 while nobody has told the number: the host has the posts that were written until `changedAt`. */
+  /**
+   * The number of the last post that the host has. -1 while it is unknown: then the host has all posts until
+   * `changedAt`.
+   */
   readonly head: number;
   readonly changedAt: number;
   readonly editedAt: number;
-  /** The lowest number that is still there. Older posts were deleted by their age. */
+  /** The number of the oldest post that auto-delete has left in the room. */
   readonly first: number;
-  /** Posts by their ids for which the head is not enough: those behind it, edited ones, and those that could not be read. */
+  /**
+   * Posts that `head` doesn't cover, by id: later ones that came live, edited ones, and those that could not be read.
+   */
   readonly told?: Readonly<Record<string, ToldPost>>;
-  /** Sections that the user has muted, each with the last number before that. */
+  /** The muted sections, each with the number of the last post before the user muted it. */
   readonly muted?: Readonly<Record<string, number>>;
 }
 
-/** The mark of a room whose posts until this time are left to the host. */
+/** The mark of a room that the host has read by itself until `time`. */
 export const markUntil = (time: number): RoomMark => {
   const at = time - HOMES_CLOCKS_MS;
   return { head: -1, changedAt: at, editedAt: at, first: 1 };
 };
 
 export const FAILED = -1;
-/** The post's key was missing, or its author's homeserver was silent: a later try may read it. */
+/** A post that a later try may open: its key was missing, or its author's homeserver was silent. */
 export const UNREAD = -2;
 
 const MAX_TOLD = 500;
 
-/** Reads a homeserver's answer. A time in the future counts as now, else changes until then would pass for known. */
+/**
+ * Reads a mark from a homeserver's answer. A time in the future is replaced by the present one, or later changes would
+ * be missed.
+ */
 export const markFrom = (value: unknown, now: number): RoomMark => {
   const [head = 0, changedAt = 0, editedAt = 0, first = 0] = listOf(value).map((number) =>
     numberOr(number, 0),
@@ -39,7 +50,7 @@ export const markFrom = (value: unknown, now: number): RoomMark => {
   return { head, changedAt: Math.min(changedAt, now), editedAt: Math.min(editedAt, now), first };
 };
 
-/** Moves the head on to the next gap, and forgets the posts for which the head is enough. */
+/** Moves `head` past all posts that the host has without a gap, and drops the entries that are no longer needed. */
 export function settled(mark: RoomMark): RoomMark {
   const { told, ...rest } = mark;
   const posts = Object.entries(told ?? {});
@@ -52,7 +63,7 @@ export function settled(mark: RoomMark): RoomMark {
   return { ...rest, head, ...(kept.length > 0 && { told: Object.fromEntries(kept.slice(-MAX_TOLD)) }) };
 }
 
-/** Posts that were written before this time can't have been edited since the mark. */
+/** Posts that are older than this time can't have been edited since the mark was made. */
 export const editableSince = ({ changedAt, editedAt }: RoomMark): number =>
   Math.max(0, (editedAt || changedAt) - EDIT_WINDOW_MS);
 

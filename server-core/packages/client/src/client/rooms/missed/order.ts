@@ -1,6 +1,6 @@
 /**
- * Brings the posts of rooms to the host: each form of a post once, by whichever road it comes first. After a connect, live posts
- * wait until the host has what was missed before them.
+ * Shows the posts of rooms to the host in their order, and none twice. After a connect, live posts wait until the posts
+ * that were missed before them have been shown.
  */
 import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 import { type Fields, numberOr } from '@tarvesk/wire';
@@ -10,34 +10,36 @@ import { isKeyMissing } from '../journal/open.ts';
 import { FAILED, type RoomMark, UNREAD } from './marks.ts';
 
 export interface PostOrder {
-  /** A post that came live. */
+  /** Shows a post that came over the live link. */
   showPost(event: ClientEvent): void;
   showEdit(event: ClientEvent): void;
   /**
-   * A post that was moved to another section, where the host may see it for the first time. `isNew`: the journal is still to be
-   * read up to it. Then only the user's own posts are shown, which are not read there.
+   * Shows a post that was moved to another section. `isNew`: the post is still to be read with those that were missed.
+   * Then it is shown now only if the user wrote it.
    */
   showMoved(event: ClientEvent, isNew?: boolean): void;
-  /** A post that was read after the connect. `isThere`: the host has it in some form. */
+  /** Shows a post that the device has missed. `isThere`: the host has the post already, perhaps before an edit. */
   showMissed(event: ClientEvent, isThere?: boolean): void;
-  /** The form in which the host has a post, as far as that is remembered. */
+  /** The form in which the host has a post: the time of its last edit, 0, `FAILED` or `UNREAD`. Undefined: not known. */
   shownForm(roomId: string, id: string): number | undefined;
-  /** A post that the user has just written here: the host has it already. */
+  /** Notes a post that the user has just written on this device. The host has it already. */
   noteOwn(roomId: string, post: Fields): void;
-  /** From now on posts behind a gap wait for `letGo`. */
+  /** From now on, live posts of a room wait for `letGo` if posts before them are missing. */
   holdBack(): void;
-  /** Shows what waits in the room. From then on nothing waits there. */
+  /** Shows the live posts that wait in a room. Later ones are shown at once. */
   letGo(roomId: string): void;
   letGoAllBut(roomIds: Iterable<string>): void;
 }
 
-/** After this time a post that could not be opened is given up. */
+/** A post that can't be opened is tried again for this long. */
 const UNREADABLE_MS = 7 * DAY_MS;
-/** A post that seems to be missing may only be late: it is looked for after this time. */
+/** When a post seems to be missing, the room is compared after this time. The post may only be late. */
 const GAP_MS = 30_000;
 const REMEMBERED = 20_000;
 
-/** Posts that still wait when the connection ends are read in the journal after the next one. */
+/**
+ * Live posts that wait for missed ones. When the connection ends they are dropped, and the next comparison reads them.
+ */
 const newWaiting = () => ({
   held: new Set<string>() as Set<string> | 'all',
   posts: new Map<string, (() => void)[]>(),
@@ -47,7 +49,7 @@ const idOf = ({ msgId, rseq }: ClientEvent): string => String(msgId || rseq);
 const isWaiting = (event: ClientEvent): boolean => isKeyMissing(event) || event._ek === true;
 
 export function postOrder(c: Client): PostOrder {
-  /** Room and post to the form that the host has, also for posts that the marks have forgotten. */
+  /** By room and post id, the form in which the host has a post. It is kept longer than in the room's mark. */
   const shown = new BoundedMap<string, number>({ max: REMEMBERED });
   const waiting = () => c.link.connection.own(newWaiting);
   const headOf = (roomId: string): number => Math.max(0, c.rooms.marks.of(roomId)?.head ?? 0);
@@ -56,7 +58,7 @@ export function postOrder(c: Client): PostOrder {
   function note(event: ClientEvent, form: number, applied?: unknown): void {
     const [roomId, id] = [event.roomId || '', idOf(event)];
     shown.set(`${roomId} ${id}`, form);
-    // An edit that was made here doesn't name the post's number.
+    // An edit that was made on this device doesn't tell the post's number, so the noted number stays.
     const add = ({ told }: RoomMark) => ({
       told: { ...told, [id]: [event.rseq || (told?.[id]?.[0] ?? 0), form] as const },
     });
@@ -68,19 +70,23 @@ export function postOrder(c: Client): PostOrder {
     return isWaiting(event) && (event.at ?? 0) > c.nowMs() - UNREADABLE_MS ? UNREAD : FAILED;
   }
 
-  /** Tells the host of a post, unless it has this form or a later one. `isThere`: the host has the post in some form. */
+  /**
+   * Shows the host a post, unless it has the post with this edit or a later one. `isThere`: the host has the post,
+   * perhaps before an edit.
+   */
   function tell(event: ClientEvent, isThere = false): void {
     const known = c.rooms.shownForm(event.roomId || '', idOf(event)) ?? (isThere ? 0 : undefined);
     const form = formOf(event);
     if (form === UNREAD && event._ek) c.rooms.lookAgain();
     if (known !== undefined && (form <= known || isWaiting(event))) {
-      // An edit that can't be read yet is noted, so that it is read later. So is a post that was given up.
+      // The host has this post, but its edit can't be opened yet. The edit is noted, and read again later.
       if (isWaiting(event) && form !== known) note(event, form);
       return;
     }
     const isNew = known === undefined || known < 0;
     if (isNew) note(event, form, c.delivery.emit(event));
-    // An edited post comes as an edit, too: a host that has stored its old form would pass over the repeated post.
+    // An edited post is shown as an edit as well. A host that has the post without the edit would ignore a repeated
+    // post.
     if (!isNew || form > 0) note(event, form, c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
   }
 
@@ -116,7 +122,7 @@ export function postOrder(c: Client): PostOrder {
       inOrder(event, () => {
         const { roomId, rseq = 0 } = event;
         const { head = -1 } = c.rooms.marks.of(roomId || '') ?? {};
-        // An edit of a post that the host has yet to get is shown as that post.
+        // If the host doesn't have the post yet, its edit is shown as a new post.
         tell(event, isOwn(event) || head < 0 || rseq <= head);
       });
     },
@@ -128,7 +134,10 @@ export function postOrder(c: Client): PostOrder {
       note(event, formOf(event), c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
     },
 
-    /** Own posts come as copies from the device that wrote them. Of their edits there may be none. */
+    /**
+     * The user's own posts are skipped here, as his other devices send copies of them. Only their edits may have no
+     * copy.
+     */
     showMissed(post, isThere) {
       if (post._ignore) return;
       if (!isOwn(post)) tell({ ...post, _catchup: true }, isThere);

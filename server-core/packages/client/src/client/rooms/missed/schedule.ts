@@ -1,25 +1,31 @@
-/** When a device looks for what it has missed in its rooms: all looks that fall together are one. */
+/**
+ * Decides when a device compares its rooms to find missed posts. Several reasons at about the same time lead to one
+ * comparison.
+ */
 import { joinedAfresh } from '@tarvesk/basics';
 import type { Timer } from '../../../util/timers.ts';
 import type { Connection } from '../../realtime/connection.ts';
 
-/** Homeservers that were silent are asked again after this pause, and after twice the last one each time that they still are. */
+/** The pause before silent homeservers are asked again. It doubles each time, up to the longest one. */
 const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
 
 export interface LookSchedule {
-  /** A look in all rooms, or in one that has a gap. Where an earlier one is due, that looks there as well. */
+  /**
+   * Compares all rooms after `ms`, or only the room `roomId`. If a comparison is due earlier, that one covers the room
+   * too.
+   */
   soon(ms: number, roomId?: string): void;
-  /** A homeserver was silent. */
+  /** Compares all rooms after a pause, because a homeserver was silent. */
   afterPause(): void;
-  /** The line is back: silent homeservers may be reached now, and the app may be open for a moment only. */
+  /** Compares all rooms at once, because the device is online again. The user may open the app only for a moment. */
   afresh(): void;
-  /** Nobody tells of new posts while the live link is down. This may be called often. */
+  /** Compares all rooms now and then while there is no live link. It may be called as often as the caller likes. */
   withoutLink(): void;
 }
 
-/** `look` runs once at a time, as long as the visit lasts. */
+/** Runs `look` when a comparison is due, never twice at the same time. It ends when the host stops listening. */
 export function lookSchedule(
   { after }: Connection,
   look: (rooms: readonly string[] | 'all') => Promise<void>,

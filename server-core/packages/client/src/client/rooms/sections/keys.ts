@@ -11,11 +11,17 @@ import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 export type SectionHeal = { sec: string } & Rotation;
 
 export interface SectionKeyMembers {
-  /** All keys of the section that this user can have. Never fails. `force` has no effect: hosts of earlier releases give it. */
+  /**
+   * Loads all keys of a closed section that this user can have. Never fails. `force` is ignored; hosts of earlier
+   * releases pass it.
+   */
   ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
-  /** With `expect` only the first of several readers opens the epoch. */
+  /**
+   * Gives the section a new key. `expect` is the present epoch: if another reader has just changed the key, it isn't
+   * changed again.
+   */
   secRotate(roomId: string, sec: string, expect?: number): Promise<Rotation>;
-  /** Gives the keys of closed sections to the readers who lack them, or to the one who asks. */
+  /** Gives the keys of closed sections to readers who lack them, or only to the user `asker`. */
   secHeal(roomId: string, room?: RoomView, asker?: string): Promise<SectionHeal[]>;
 }
 
@@ -23,7 +29,9 @@ export interface SectionKeys {
   sectionRequest(roomId: string, op: string, fields?: Fields): Promise<Fields>;
 }
 
-/** A section that was closed once still needs its keys when it is open again: older posts stay under them. */
+/**
+ * Whether a section has keys of its own. One that was closed and is open again still needs them for its older posts.
+ */
 const hasOwnKeys = (room: RoomView, section: SectionView): boolean =>
   !secOpen(room, section.id) || epochOf(section) >= 2;
 
@@ -42,7 +50,7 @@ export function sectionKeys(c: Client): SectionKeyMembers & { rooms: SectionKeys
     hasOwnKeys(room, section) && canReadSec(room, section.id, userId);
 
   async function heal(room: RoomView, sec: string, asker?: string): Promise<Rotation> {
-    // This device may have read nothing there yet, and hold no key.
+    // This device may hold no key of the section yet. So the keys are loaded before they are given.
     await c.ensureSecKeys(room.id, sec);
     return asker ? c.rooms.giveAgain(room, sec, asker) : c.rooms.giveKey(room, sec);
   }

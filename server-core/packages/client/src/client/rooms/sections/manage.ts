@@ -18,15 +18,15 @@ interface SectionChoice {
   readonly rule?: Partial<SectionRule> | null;
   readonly owners?: readonly string[] | null;
   readonly comments?: boolean;
-  /** Absent: only the section's owners write, when there are any. */
+  /** Who may write in the section. Absent: its owners, or everybody when it has none. */
   readonly write?: Writers;
 }
 
 export interface SectionManagingMembers {
   secCreate(roomId: string, section: SectionChoice): Promise<Fields>;
   /**
-   * Changes only what is given. `read`: the room from which the lists were made. What others have changed in them since then
-   * stays.
+   * Changes the given properties of a section. `read` is the room as the user saw it: entries that others have added to
+   * the lists since then stay.
    */
   secUpdate(
     roomId: string,
@@ -37,7 +37,7 @@ export interface SectionManagingMembers {
   /** Deletes the section with all sections below it, and all posts there. */
   secDelete(roomId: string, sec: string): Promise<Fields>;
   secDeleteAll(roomId: string): Promise<Fields>;
-  /** Sections that are switched off are only hidden. */
+  /** Shows or hides the sections of a room. Hidden ones are not deleted. */
   setSectionsOn(roomId: string, on: boolean): Promise<RoomView>;
 }
 
@@ -52,7 +52,7 @@ const peopleOf = (room: RoomView, sec: string): Fields => {
 };
 
 export function sectionManaging(c: Client): SectionManagingMembers {
-  /** Gives the keys to readers whom the change has let in, and changes them if it has shut readers out. */
+  /** Gives the section's keys to new readers, and changes the key when somebody may no longer read there. */
   async function followUp(before: RoomView, sec: string): Promise<void> {
     const room = await c.getRoom(before.id);
     if (!secById(room, sec)) return;
@@ -79,10 +79,11 @@ export function sectionManaging(c: Client): SectionManagingMembers {
         ...writers(write),
       });
       const id = nonEmpty(reply.id);
-      // A homeserver that answers with an old section would have its readers read what is written for the new one.
+      // The answer must name a new section. If it names an old one, the readers there could read what is written for
+      // the new one.
       if (id && c.rooms.keys.has(secKeyRoom(roomId, id)))
         throw new AppError('Сервер прислал другую подпапку', { code: 'untrusted' });
-      // An older homeserver chooses the id itself.
+      // An older homeserver chooses the section's id itself. Then the name is sealed again, for that id.
       if (id && id !== chosenId) {
         const renamed = await c.rooms.sealSectionName(view, id, { name, icon });
         await c.rooms.sectionRequest(roomId, 'sec-update', { id, meta: renamed });
@@ -90,7 +91,7 @@ export function sectionManaging(c: Client): SectionManagingMembers {
       const room = isFields(reply.room) ? c.rooms.viewOf(roomId, reply.room) : null;
       if (!id || !room || !isClosedSection(room, id)) return reply;
       try {
-        // The section's key should exist before anybody writes there.
+        // The section's key is made now, before anybody writes there.
         await c.rooms.groupKeyFor(room, id);
       } catch (error) {
         c._log(`[sec] ключ новой подпапки: ${errorMessage(error)}`);

@@ -11,12 +11,14 @@ import { authorOf, isSignedBy } from '../shared-key/signed-object.ts';
 const PAGE = 500;
 
 export interface SectionMovingMembers {
-  /** `seq` is the message's place in the journal; null moves it to the main chat. */
+  /**
+   * Moves a message to the section `sec`; null is the main chat. `seq` is the message's place in the room's journal.
+   */
   moveToSection(roomId: string, msgId: string, seq: number, sec: string | null): Promise<Fields>;
 }
 
 export function sectionMoving(c: Client): SectionMovingMembers {
-  /** Seals a post or comment with another key, as its author wrote it. `was`: the time of its last edit. */
+  /** Seals a post or comment with another key, its content unchanged. `was` is the time of its last edit. */
   async function sealAnew(
     roomId: string,
     row: Fields,
@@ -27,18 +29,20 @@ export function sectionMoving(c: Client): SectionMovingMembers {
     const key = c.rooms.keys.get(post.keyRoom, post.epoch);
     const object = key && openObject(key, post.nonce, post.ct);
     if (!object) throw new AppError('Нет ключа, чтобы перенести это сообщение', { code: 'no-key' });
-    // A homeserver that answers with another post would have that one shown to new readers.
+    // The homeserver must have sent the wanted post. Another one would now be shown to the new readers.
     if ((object.msgId && object.msgId !== post.msgId) || misplaced(object, { thread }))
       throw new AppError('Сообщение не найдено', { code: 'not-found' });
     const author = authorOf(object);
-    // The author's signature stays as it is, so readers have to know for which epoch it was made.
+    // The author's signature stays as it is. So readers need to know the epoch for which it was made.
     const sigEp = author && (post.sigEp ?? post.epoch);
     if (author && !isSignedBy(author.pub, roomId, sigEp ?? 0, object))
       throw new AppError(NOT_SIGNED, { code: 'untrusted' });
     return { ...sealObject(object, to), was: post.editedAt, ...(sigEp !== null && { sigEp }) };
   }
 
-  /** The comments under the key of a closed section, which new readers couldn't open. */
+  /**
+   * Loads the post's comments that are under the key of a closed section. New readers of the post couldn't open them.
+   */
   async function closedComments(roomId: string, thread: string): Promise<Fields[]> {
     const found: Fields[] = [];
     for (let after = 0; found.length < MAX_MOVED_COMMENTS; ) {
@@ -46,7 +50,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       const { items, more } = await c.rooms.get('comments', query);
       const rows = listOf(items).filter(isFields);
       const closed = rows.filter((row) => closedSection(row) !== null);
-      // A comment that can't be opened now stays unreadable for new readers, so its key is loaded first.
+      // The keys of the comments are loaded first. A comment that can't be opened now can't be sealed for new readers.
       await c.rooms.loadKeysFor(roomId, closed);
       found.push(...closed);
       const last = numberOr(rows.at(-1)?.id, 0);
@@ -66,7 +70,7 @@ export function sectionMoving(c: Client): SectionMovingMembers {
       const post = await sealAnew(roomId, found, key);
       const comments: Fields[] = [];
       for (const comment of found.sec ? await closedComments(roomId, msgId) : []) {
-        // A comment that this device can't open stays as it is.
+        // A comment that this device can't open stays under its old key.
         const sealed = await sealAnew(roomId, comment, key, msgId).catch(() => null);
         if (sealed) comments.push({ msgId: comment.msgId, ...sealed });
       }

@@ -8,19 +8,22 @@ import type { RoomView } from '../room-view.ts';
 const GONE = 'Подпапка не найдена (удалена или подпапки выключены)';
 
 export interface SectionPostingMembers {
-  /** The section that the host has open: sends without a choice of their own go there. Empty: the main chat. */
+  /** Notes which section the host has open; empty for the main chat. Messages that name no section go there. */
   setSendSection(roomId: string, sec: string | null): void;
 }
 
 export interface SectionPosting {
   /**
-   * The section that the host names, or has open now; an empty name is the main chat. To be called before any waiting: the user may
-   * have another one open by the time that a file is uploaded.
+   * The section for a message: the one in `options`, or the one that the host has open. To be called before anything
+   * else, as the user may open another section while a file is uploaded.
    */
   chosenSection(roomId: string, options: object | null): string | null;
-  /** The chosen section, or null in a group that shares no key. Raises if this device holds a key of such a group. */
+  /**
+   * Gives the section for a message, or null in a group that shares no key and so has no sections. Raises if this
+   * device holds a key of such a group.
+   */
   sectionFor(room: RoomView, chosen: string | null): string | null;
-  /** Raises when this user may not write into the section. It doesn't look at the rules of the room. */
+  /** Raises when the user may not write into the section. The rules of the room are not checked here. */
   assertMayPost(room: RoomView, sec: string): void;
 }
 
@@ -39,7 +42,8 @@ export function sectionPosting(c: Client): SectionPostingMembers & { rooms: Sect
 
       sectionFor(room, sec) {
         if (!sec || sectionsSupported(room)) return sec;
-        // The homeserver denies the key. Everybody in the group would read what is meant for a section.
+        // This device holds a shared key of the group, though the homeserver says that there is none. Without a
+        // section, everybody in the group would read the message.
         if (c.rooms.keys.has(room.id)) throw new AppError(GONE, { code: 'sec-gone' });
         return null;
       },

@@ -1,16 +1,19 @@
-/** Objects under a key that everybody in the room holds: their author's signature is all that tells who wrote them. */
+/**
+ * Signatures of posts and comments in rooms. Everybody in a room can write with its key, so only the signature proves
+ * who the author is.
+ */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Sign, ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 import { type Fields, fieldsOf, textOr } from '@tarvesk/wire';
 import type { AuthorKey } from '../../types/state.ts';
 
-/** What the account's OpenPGP key signs to make an author key its own. */
+/** The text that the account's OpenPGP key signs to certify an author key. */
 export const certifiedText = (userId: string, pub: string): Uint8Array =>
   utf8(`tarvesk/author-key|v1|${userId}|${pub}`);
 
 /**
- * What an author signs. `epoch` is that of the key which seals the object, also for a closed section's. A verifier gets the
- * signer's text back by writing out the parsed object in the order it came.
+ * The text that an author signs. `epoch` is that of the key that seals the object, also in a closed section. The
+ * members are hashed in the order in which they came, so a verifier must not sort them.
  */
 export function gkSigMsg(roomId: string, epoch: number, object: Fields): Uint8Array {
   const { s: _, ...signed } = object;
@@ -35,7 +38,7 @@ export function isSignedBy(pub: string, roomId: string, epoch: number, object: F
     const signature = hexToBytes(textOr(object.s, ''));
     return ed25519Verify(hexToBytes(pub), gkSigMsg(roomId, epoch, object), signature);
   } catch {
-    // A key or signature of the wrong form signs nothing.
+    // A malformed key or signature counts as a wrong one.
     return false;
   }
 }
