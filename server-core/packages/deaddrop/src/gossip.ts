@@ -9,10 +9,10 @@ export interface GossipNeeds {
   registry: Registry;
   directory: Directory;
   peers: PeerClient;
-  /** The addresses of nodes to begin with, without a slash at the end. */
+  /** The addresses of the first nodes to ask, without a slash at the end. */
   seeds: () => readonly string[];
   ownUrl: string;
-  /** Makes a new record for each round: by its date the others see that this node still runs. */
+  /** Makes this node's record anew for each round. Its date shows the others that the node still runs. */
   ownRecord: () => NodeRecord;
 }
 
@@ -37,11 +37,11 @@ export function createGossip({ registry, directory, peers, seeds, ownUrl, ownRec
     await directory.learn(await listOf(endpoint, '/directory/list'));
   }
 
-  /** Never throws: a node that doesn't answer is asked again in the next round. */
+  /** Does one round. It never throws: a node that doesn't answer is asked again in the next round. */
   return async (): Promise<void> => {
     const own = ownRecord();
     registry.upsert(own);
-    // Only one address of each node is asked: its record may list hundreds that belong to others.
+    // Only the first address in a node's record is asked. A false record may list hundreds that belong to others.
     const known = new Set([...seeds(), ...registry.nodes().map(({ endpoint }) => endpoint)]);
     known.delete(ownUrl);
     await inParallel([...known], AT_ONCE, (endpoint) => talkTo(endpoint, own).catch(() => {}));

@@ -20,7 +20,7 @@ import { Directory } from './records/directory.ts';
 import { Registry } from './records/registry.ts';
 import type { NodeSettings } from './settings.ts';
 
-/** How often a node that knows no other one looks for some. It may have started before its line was up. */
+/** How often a node looks for others while it knows none. It may have started before its line was up. */
 const ALONE_MS = 5 * 60_000;
 /** The usual ports of homeservers without HTTPS. */
 const PLAIN_PORTS = [8801, 80];

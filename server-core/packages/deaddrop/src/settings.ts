@@ -6,7 +6,7 @@ import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 import type { ListRate } from './http/record-routes.ts';
 import { STORE_LIMITS, type StoreLimits } from './store/store.ts';
 
-/** An empty text, and a store limit of 0, count as not given. */
+/** The options of a node. An empty text and a limit of 0 count as not given. */
 export interface NodeOptions extends Partial<Omit<StoreLimits, 'maxEntries'>> {
   dataDir?: string;
   port?: number;
@@ -17,7 +17,7 @@ export interface NodeOptions extends Partial<Omit<StoreLimits, 'maxEntries'>> {
   seeds?: string;
   /** A label for nodes that are likely to fail together. */
   group?: string;
-  /** True makes the node a bridge, of which no other node learns. */
+  /** True keeps the node out of all public lists. Its operator gives its address to homeservers himself. */
   private?: boolean;
   listPageMax?: number;
   listRate?: ListRate;
@@ -59,7 +59,10 @@ const NUMBERS = [
 ];
 const SWITCHES = ['DD_PRIVATE', 'DD_DRIVE', 'DD_BOOT'];
 
-/** Warnings about values that can't be read: with a mistyped DD_PRIVATE a bridge would stand in public lists. */
+/**
+ * Warnings about values that can't be read. A typing error in DD_PRIVATE, for example, would put a hidden node into
+ * public lists.
+ */
 export function unreadSettings(env: Env): string[] {
   const named = (names: readonly string[], needed: string, fits: (text: string) => boolean) =>
     names
@@ -81,7 +84,10 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
     return value >= least && Number.isFinite(value) ? value : otherwise;
   }
 
-  /** A period that is too long for the runtime's timers gives way to the default: the job would run every millisecond. */
+  /**
+   * Reads a period. One that is too long for the runtime's timers is replaced by the default, or the job would run
+   * every millisecond.
+   */
   function period(option: number | undefined, name: string, otherwise: number): number {
     const value = number(option, name, otherwise, 1);
     return value <= LONGEST_PERIOD_MS ? value : otherwise;
@@ -96,7 +102,7 @@ export function readSettings(options: NodeOptions = {}, env: Env = process.env) 
   return {
     dataDir: resolve(text(options.dataDir, 'DD_DATA', join(homedir(), '.tarvesk-deaddrop'))),
     port,
-    /** The address to listen on; empty for all, those of IPv6 too. */
+    /** The address on which the node listens. Empty means all addresses, those of IPv6 too. */
     host: text(options.host, 'DD_HOST'),
     limits: {
       maxBytes: limit(options.maxBytes, 'DD_MAX_BYTES', STORE_LIMITS.maxBytes),
@@ -154,7 +160,7 @@ function driveSettings(
   const localGib = env.DD_DRIVE_LOCAL_GB ? Number(env.DD_DRIVE_LOCAL_GB) : 20;
   return {
     rf: number(undefined, 'DD_DRIVE_RF', 3, 1),
-    /** A port for storage workers alone. With 0 they use the node's own port. */
+    /** A separate port for storage workers. With 0 they use the node's own port. */
     port: number(undefined, 'DD_DRIVE_PORT', 0),
     localBytes: localGib > 0 ? Math.round(localGib * GIB) : 0,
     economyUrl: ['', 'off'].includes(economyUrl.trim().toLowerCase()) ? null : economyUrl.trim(),

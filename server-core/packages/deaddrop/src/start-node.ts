@@ -77,7 +77,7 @@ function writeIdFile(path: string, nodeId: string): void {
   }
 }
 
-/** Resolves once the node serves; fails when its port or its data folder is taken. */
+/** Starts a node. Resolves once the node serves; fails when its port or its data folder is taken. */
 export async function startNode(options: NodeOptions = {}, print: Log = console.log) {
   const settings = readSettings(options);
   const { dataDir, port, host, publicUrl, isPrivate, rf, statusKey, stealth } = settings;
@@ -131,7 +131,7 @@ export async function startNode(options: NodeOptions = {}, print: Log = console.
     set autoUpdate(running) {
       autoUpdate = running;
     },
-    /** Resolves when the last answer is out and everything is written. */
+    /** Stops the node. Resolves when the last answer is out and everything is written. */
     stop(): Promise<void> {
       autoUpdate?.stop();
       closeFront();

@@ -10,7 +10,7 @@ import type { CatalogRecord } from './records/catalog.ts';
 import type { HubState } from './state.ts';
 
 const LOOKS_A_TURN = 2000;
-/** A caller waits for a new document no longer than this. Then he gets the last one. */
+/** How long a caller waits for new figures before he gets the last ones. */
 const PATIENCE_MS = 1000;
 
 type ChunkState = 'clean' | 'waiting' | 'degraded' | 'recovering' | 'lost';

@@ -38,7 +38,7 @@ export function createDriveHub(options: DriveHubOptions) {
     return answer.finally(() => hub.traffic.waiting--);
   }
 
-  /** Takes over the chunks of coordinators that are gone for good. */
+  /** Takes over chunks whose coordinator, the node that kept up their copies, is gone for good. */
   function inherit(): Promise<void> {
     saveSilence();
     return takeOver();
@@ -53,7 +53,7 @@ export function createDriveHub(options: DriveHubOptions) {
     every('[drive] inherit', timing.INHERIT_MS, inherit, { log }),
   ];
 
-  /** Begins no new work, and closes the connections of all drives. */
+  /** Ends the regular jobs and the healing, and closes the connections of all drives. */
   function stop(): void {
     for (const job of jobs) job.stop();
     void healer.stop();
@@ -66,7 +66,7 @@ export function createDriveHub(options: DriveHubOptions) {
     /** Takes the WebSocket connections of storage workers, on the path "/drive/v1". */
     upgrade: workers.upgrade,
 
-    /** Takes a chunk for an owner. From then on this node sees to it that there are enough copies. */
+    /** Stores a chunk for an owner. From then on this node keeps up its number of copies. */
     coordinate: (chunk: Chunk, put: PutOptions = {}) => counted(coordinate(hub, deletions, chunk, put)),
     /** Reads a chunk from this node and its drives. Throws when a drive that may have the chunk did not answer. */
     get: async (chunkId: string, turn?: () => Promise<void>): Promise<Buffer | undefined> =>
@@ -98,7 +98,7 @@ export function createDriveHub(options: DriveHubOptions) {
       fleet: { drives: fleet.entries().length, catalog: catalog.size, owners: attribution.owners },
     }),
 
-    /** Called when a message names another node, which is then asked itself. */
+    /** Takes the address of a node that has sent a message, and asks that node for its drives. */
     hearGossip: (endpoint: unknown): Promise<void> => fleet.hint(endpoint),
     ownDrives: () => fleet.ownDrives(),
     gossip,
@@ -107,14 +107,14 @@ export function createDriveHub(options: DriveHubOptions) {
     checkCopies,
     inherit,
 
-    /** Takes in the wallet service's document, which sets the number of copies. */
+    /** Takes the number of copies and other settings from the wallet service's document. */
     applyEcon: (document: Readonly<Record<string, unknown>>) => economy.apply(document),
 
     stop,
     /** Stops the hub. Resolves when everything is saved. */
     async close(): Promise<void> {
       stop();
-      // Ends the requests for which healing still waits.
+      // Breaks off requests to other nodes. Otherwise healing would wait for their answers.
       hub.peers.close();
       await healer.stop();
       saveSilence();

@@ -12,7 +12,7 @@ import { chunkOf, isChunkId } from './types.ts';
 
 export const DRIVE_WS_PATH = '/drive/v1';
 
-/** Room for the longest list of chunk ids that fits into a request. */
+/** The most parts of a JSON body. The longest list of chunk ids that fits into a request has fewer. */
 const MAX_PARTS = 300_000;
 
 /** The longest name of an owner. Users' names are shorter. */
@@ -30,7 +30,7 @@ function ownerIn(request: ServiceRequest): string | undefined {
   return owner.length <= MAX_OWNER ? given(owner) : undefined;
 }
 
-/** Undefined for a text that is missing or empty. */
+/** The text itself, or undefined when it is missing or empty. */
 const given = (value: unknown): string | undefined => textOr(value, '') || undefined;
 
 /** The key of the homeserver that speaks for the owner. */
@@ -39,7 +39,7 @@ function keyIn(request: ServiceRequest): string | undefined {
   return isHex64(key) ? key : undefined;
 }
 
-/** The chunk ids in a list. Only those in lower case count, as homeservers write them. */
+/** The chunk ids in a list. Homeservers write them in lower case, and anything else is dropped. */
 const chunkIds = (value: unknown): string[] => listOf(value).filter(isHex64);
 
 /** The fields of a JSON body: none when it is empty, and undefined when it is not an object. */

@@ -20,7 +20,7 @@ import { Workers } from './workers/workers.ts';
 export interface DriveHubOptions {
   nodeId: string;
   version: string;
-  /** Copies of each chunk, until the wallet service says otherwise. */
+  /** How many copies each chunk gets, until the wallet service names another number. */
   rf: number;
   log: Log;
   /** The node's own folder of chunks; undefined for a node that lends no disk of its own. */
@@ -34,7 +34,7 @@ export interface DriveHubOptions {
   serverKey: OwnerProofNeeds['serverKey'];
   /** The clock by which homeservers' signatures are judged. */
   now?: () => number;
-  /** Signs with the node's key, as hex. */
+  /** Signs a text with the node's key. The signature is in hex. */
   sign: (text: string) => string;
   /** Folder of the records and the settings. */
   stateDir: string;
@@ -44,7 +44,9 @@ export interface DriveHubOptions {
 
 export type HubState = Readonly<ReturnType<typeof openState>>;
 
-/** `econChanged` is called when the wallet service changes a setting; `isRf` means the number of copies. */
+/**
+ * `econChanged` is called when the wallet service changes a setting. `isRf` is true when that is the number of copies.
+ */
 export function openState(options: DriveHubOptions, econChanged: (isRf: boolean) => void) {
   const { nodeId, version, log, publicUrl } = options;
   const timing = { ...TIMING, ...options.timing };
@@ -59,7 +61,7 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
   const attribution = new Attribution(file('drive-attr.db'), log);
   const catalog = new Catalog(file('drive-catalog.db'), log);
   restoreCatalog(catalog, attribution, backstop);
-  // After a restart the node waits anew for every absent drive.
+  // After a restart, an absent drive gets its whole waiting time again before its copies are replaced.
   const held = new HeldForOthers(file('drive-held.db'), log);
   for (const id of [...catalog.drives(), ...held.drives()]) clock.see(id);
   const economy = new Economy({
@@ -114,7 +116,10 @@ export function openState(options: DriveHubOptions, econChanged: (isRf: boolean)
   };
 }
 
-/** After a crash a chunk may have an owner, but no record in the catalogue. With a new one healing makes its copies. */
+/**
+ * Repairs the catalogue after a crash. A chunk that has an owner and a file, but no record, gets a new one, and healing
+ * makes its copies.
+ */
 function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Backstop | undefined): void {
   for (const id of attribution.ids()) {
     catalog.restore(id);
@@ -123,7 +128,7 @@ function restoreCatalog(catalog: Catalog, attribution: Attribution, backstop: Ba
   catalog.commitSoon();
 }
 
-/** When the node's own folder can't be used, its chunks are kept on drives only. */
+/** Opens the node's own folder of chunks. When it can't be used, chunks are kept on drives only. */
 function openBackstop({ localDir, localCapBytes, log }: DriveHubOptions): Backstop | undefined {
   if (!localDir) return undefined;
   try {

@@ -10,7 +10,7 @@ const isHex64 = (value: unknown): value is string => typeof value === 'string' &
 export const isChunkId = isHex64;
 export const isDriveId = isHex64;
 
-/** Bytes that match their id. Only `chunkOf` and `checkedChunk` make a chunk, so nobody has to check it again. */
+/** Bytes that are proven to match their id. Only `chunkOf` and `checkedChunk` make such an object. */
 export interface Chunk {
   readonly id: string;
   readonly bytes: Buffer;

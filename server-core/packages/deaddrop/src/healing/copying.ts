@@ -11,18 +11,20 @@ interface PutAnswer {
 
 /** How many nodes receive packets at once. Each gets one packet after another, which saves memory on both sides. */
 const NODES_AT_ONCE = 4;
-/** The slowest line for which a large packet gets enough time, in bytes per millisecond. */
+/** The slowest line, in bytes per millisecond, over which a large packet still arrives in time. */
 const SLOWEST_BYTES_A_MS = 128;
-/** How long one node gets packets in a round. The rest waits for the next: a slow node must not hold up the others. */
+/**
+ * How long one node gets packets in a round. A slow node gets the rest later, so that it doesn't hold up the others.
+ */
 const SENDING_MS = 60_000;
-/** A node that refuses a packet for one of these reasons would refuse all larger ones as well. */
+/** Reasons for which a node would refuse all larger packets, too. */
 const FULL = new Set<unknown>(['store-full', 'too-large']);
-/** The most proof of work that is done for a node, in bits. It takes a second or two. */
+/** The hardest proof of work that is done for a node, in bits. It takes a second or two. */
 const MOST_POW_BITS = 20;
 
 /**
- * Sends each node, by its address, the packets in `copies`, and returns how many arrived. A node that doesn't answer in
- * time gets nothing more.
+ * Sends packets to the nodes that lack them: `copies` has their ids for each node's address. Returns how many arrived.
+ * A node that doesn't answer in time gets no more in this round.
  */
 export async function sendCopies(
   store: Store,
@@ -57,7 +59,7 @@ export async function sendCopies(
     const began = performance.now();
     let powBits = 0;
     const sizeOf = (msgId: string) => store.meta.get(msgId)?.size ?? 0;
-    // Small packets go first: one that is too large for the node or its line would hold up the others in every round.
+    // Small packets go first. A large one may fail in every round, and the packets behind it would never be sent.
     for (const msgId of msgIds.toSorted((a, b) => sizeOf(a) - sizeOf(b))) {
       if (performance.now() - began > SENDING_MS) return;
       let answer = await put(endpoint, msgId, powBits);

@@ -1,6 +1,6 @@
 /**
- * Keeps copies of each packet on the nodes that `placement` chooses, while nodes come and go. All nodes know the same
- * members and decide alike, so they need no coordinator.
+ * Keeps copies of each packet on a few nodes, while nodes come and go. `placement` computes the same few on every node,
+ * so no node has to coordinate the others.
  */
 import { joined } from '@tarvesk/basics';
 import { DEFAULT_COPIES, placement } from '@tarvesk/network';
@@ -28,7 +28,7 @@ export interface HealResult {
 export type Healer = ReturnType<typeof makeHealer>;
 
 const TIMEOUT_MS = 6000;
-/** In how many rounds a packet that all its nodes hold is checked once: every ten minutes. */
+/** A packet that has all its copies is checked in one of so many rounds, which is once in ten minutes. */
 const ROUNDS_A_TURN = 30;
 /** How many packets that need no check are skipped before requests are served. */
 const LOOKED_A_STEP = 1000;
@@ -43,7 +43,7 @@ export function makeHealer(
   { store, registry, nodeId, peers }: HealerNeeds,
   { rf = DEFAULT_COPIES, timeoutMs = TIMEOUT_MS } = {},
 ) {
-  /** Packets that all their nodes hold. The list is cleared whenever the network's members change. */
+  /** Packets that have all their copies. The list is cleared whenever a node joins or leaves the network. */
   const settled = new Set<string>();
   let settledAmong = '';
   let round = 0;
@@ -72,7 +72,10 @@ export function makeHealer(
     for (const msgId of settled) if (!store.meta.has(msgId)) settled.delete(msgId);
   }
 
-  /** Whether the recipient has confirmed the packet to another node. His signed ACK deletes the copy here as well. */
+  /**
+   * Whether the recipient has confirmed the packet to another node. His signed confirmation deletes the copy here as
+   * well.
+   */
   function isDelivered(
     msgId: string,
     target: readonly LiveNode[],
@@ -93,10 +96,10 @@ export function makeHealer(
     const holders = target.filter(holds);
     const isListed = target.some(({ relayId }) => relayId === nodeId);
     const isSettled = target.length > 0 && holders.length === target.length;
-    // The first of the chosen nodes that holds the packet sends the copies. Before it may stand nodes that have just
-    // joined.
+    // The first chosen node that holds the packet sends the copies. Nodes before it in the list may have just joined,
+    // and lack the packet.
     const isCopier = isListed ? holders[0]?.relayId === nodeId : holders.length === 0;
-    // A node that didn't answer gets no copy now. One that has the recipient's ACK needs none.
+    // A node that didn't answer gets no copy in this round. A node that has the recipient's confirmation needs none.
     const lacks = (node: LiveNode) => !holds(node) && answers.get(node.relayId)?.acks.has(msgId) === false;
     return { isSettled, isSurplus: isSettled && !isListed, lacking: isCopier ? target.filter(lacks) : [] };
   }
@@ -158,7 +161,7 @@ export function makeHealer(
       isThorough = true;
       return join();
     },
-    /** Does a regular round, in which only some of the packets that all their nodes hold are checked. */
+    /** Checks new and incomplete packets, and some of those that have all their copies. */
     healNext: join,
   };
 }

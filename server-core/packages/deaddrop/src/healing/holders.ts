@@ -12,7 +12,7 @@ export class Answers {
   readonly present = new Set<string>();
   readonly acks = new Map<string, Pick<AckRecord, 'pub' | 'sig'>>();
 
-  /** Takes from a node's answer only the packets about which it was asked. */
+  /** Takes in a node's answer about the packets in `asked`. What it says about others is ignored. */
   add(asked: readonly string[], answer: unknown): void {
     const { present, acked, ackRecs } = (answer ?? {}) as Record<string, unknown>;
     const listed = (list: unknown) => new Set(Array.isArray(list) ? list : []);
@@ -27,7 +27,9 @@ export class Answers {
   }
 }
 
-/** The answers by node id. A node that fails to answer one question is left out. */
+/**
+ * Asks each node its questions, and gives the answers by node id. A node that fails to answer one question is left out.
+ */
 export async function askHolders(
   peers: PeerClient,
   questions: ReadonlyMap<LiveNode, readonly string[]>,
@@ -57,7 +59,8 @@ export async function askHolders(
         maxBytes: PEER_ANSWER.list,
       });
     } catch (error) {
-      // The node answers, but doesn't know this question: it counts as one that holds nothing.
+      // The node answered, but not with JSON: its release doesn't know this question. It counts as a node without
+      // packets.
       if (error instanceof AppError && error.code === 'NOT_JSON') return {};
       throw error;
     }

@@ -13,11 +13,13 @@ export interface BlobRouteNeeds {
 }
 
 const SMALL_BODY = 64 * 1024;
-/** Room for some 3,900 packet ids. */
+/** The longest list of packet ids, in bytes. It holds some 3,900 of them. */
 const LIST_BODY = 256 * 1024;
-/** A mailbox with no more packets than this is listed at once. For a longer one the caller waits for his turn. */
+/**
+ * A mailbox with up to so many packets is listed at once. Listing more takes time, so the caller waits for his turn.
+ */
 const FEW = 100;
-/** How far over the limit a packet still gets a proper refusal. With a larger one the connection is cut. */
+/** A packet that is too large by up to so many bytes still gets a refusal. With a larger one the connection is cut. */
 const MORE_THAN_A_BLOB = 4096;
 
 const BYTES = { 'content-type': 'application/octet-stream' };
@@ -26,7 +28,7 @@ export function blobRoutes({ store, powBits }: BlobRouteNeeds): NodeRoute[] {
   async function put(request: ServiceRequest): Promise<Reply> {
     const header = (name: string): string => textOr(request.req.headers[name], '');
     const msgId = header('x-dd-msgid');
-    // Checked before the body is read: else anybody could send megabytes without doing the work.
+    // The proof of work is checked before the body is read. Otherwise anybody could send megabytes without doing it.
     if (!powVerify(msgId, request.req.headers['x-dd-pow'], powBits)) {
       return resultReply(refused('pow'));
     }

@@ -5,12 +5,12 @@ import { createHandler, type Handler, ServiceRequest } from '@tarvesk/service';
 import { type Access, answered, clientIp, decoy, isOperator, type NodeRoute } from './request.ts';
 
 export interface NodeHandlerNeeds {
-  /** The key that opens the operator's pages from another machine. When it is empty, they open only on this one. */
+  /** The key that opens the operator's pages from another machine. Without a key they open only on this machine. */
   statusKey: string;
   log: (line: string) => void;
 }
 
-/** Compares hashes, so that the time of an answer doesn't tell how much of a guessed key is right. */
+/** Checks a key by its hash. Comparing the texts would take longer the more of a guess is right. */
 function keyCheck(key: string): (given: string) => boolean {
   const wanted = sha256(utf8(key));
   return (given) => key !== '' && bytesEqual(sha256(utf8(given)), wanted);

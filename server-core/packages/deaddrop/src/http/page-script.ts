@@ -92,7 +92,7 @@ function inEnglish(reason: string): string {
   return found ? reason.replace(...found) : reason;
 }
 
-/** In both pages an element's `data-t` names the text that it shows. */
+/** The script of both pages. An element shows the text that its attribute `data-t` names. */
 export const PAGE_SCRIPT = `${formatBytes}
 ${formatUptime}
 ${inEnglish}

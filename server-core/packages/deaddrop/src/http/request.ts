@@ -13,7 +13,7 @@ import {
 import { SHORT_DECOY_BODY } from '@tarvesk/transport/decoy';
 import { refused } from '../store/types.ts';
 
-/** `operator` is the person at this machine, or whoever has the status key. To others such a route does not exist. */
+/** `operator` is a person at this machine or one with the status key. For everybody else such a route doesn't exist. */
 export type Access = 'open' | 'operator';
 
 export type NodeRoute = Route<ServiceRequest, Access>;
@@ -33,7 +33,7 @@ export const open = (
 export const decoy = (status: 200 | 404): Reply =>
   new Reply(status, SHORT_DECOY_BODY, { server: 'nginx', 'content-type': 'text/html; charset=utf-8' });
 
-/** The caller's address, also behind a proxy on this machine, which adds it to this header. */
+/** The caller's address. When a proxy on this machine passes the request on, this header names it. */
 export const clientIp = createClientIp(LOCAL_PROXY, 'x-forwarded-for');
 
 export const isOperator =
@@ -44,8 +44,8 @@ export const isOperator =
 export const resultReply = (result: { ok: boolean }): Reply => new Reply(result.ok ? 200 : 400, result);
 
 /**
- * A known route reports its failures as JSON, not with the dull page. For a body over the limit the connection is cut:
- * its sender would go on sending and never read an answer.
+ * Reports a route's failures as JSON. After a body over the limit the connection is cut: its sender would go on sending
+ * and never read an answer.
  */
 export function answered(route: NodeRoute, log: (line: string) => void): NodeRoute {
   async function handle(request: ServiceRequest): Promise<Answer> {

@@ -49,8 +49,8 @@ export class Directory extends RecordBook<ServerRecord> {
   }
 
   /**
-   * The key that the homeserver at the domain shows: anybody can announce any domain. In a private network, where domains
-   * can't be asked, the announced key counts while nobody announces another one.
+   * The key that the homeserver at a domain shows, since anybody can announce any domain. In a private network no
+   * domain can be asked, and the announced key counts while nobody announces another one.
    */
   keyOf = async (domain: string): Promise<string | undefined> => {
     if (!this.#keyShownBy) return this.#undisputed(domain);
@@ -64,7 +64,10 @@ export class Directory extends RecordBook<ServerRecord> {
   #undisputed = (domain: string): string | undefined =>
     this.#disputed.has(domain) ? undefined : this.get(domain)?.keys.ed;
 
-  /** Asks the domain for its key. Without HTTPS it can only confirm the announced key, since the answer may be forged. */
+  /**
+   * Asks the domain for its key. An answer without HTTPS may be forged, so it counts only if it confirms the announced
+   * key.
+   */
   async #ask(
     domain: string,
     keyShownBy: (domain: string) => Promise<string | undefined>,
@@ -75,7 +78,7 @@ export class Directory extends RecordBook<ServerRecord> {
     return (await this.#keyOverHttp?.(domain)) === announced ? announced : undefined;
   }
 
-  /** Takes the new record if the domain shows its key: a stranger may have announced the domain first. */
+  /** Replaces a domain's record if the domain shows the new key. A stranger may have announced the domain first. */
   async #settle(next: ServerRecord): Promise<void> {
     if (!this.#keyShownBy || (await this.keyOf(next.domain)) !== next.keys.ed) return;
     this.forget(next.domain);

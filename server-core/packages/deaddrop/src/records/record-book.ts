@@ -29,9 +29,9 @@ export interface RecordBookOptions {
   log: (line: string) => void;
 }
 
-/** Signatures that are checked before requests are served again. */
+/** How many signatures are checked before requests are served again. */
 const CHECKED_A_TURN = 32;
-/** A full book drops this share of its records at once, since finding the oldest takes a pass over all. */
+/** A full book drops this part of its records at once. Finding the oldest ones takes a pass over all. */
 const MAKE_ROOM = 1 / 100;
 
 export class RecordBook<Record extends { addedAt: number }> {
@@ -111,8 +111,8 @@ export class RecordBook<Record extends { addedAt: number }> {
   }
 
   /**
-   * Takes the new records from another node's list. Older ones are skipped: two nodes that pass one to each other would
-   * keep a dead node in the list for ever.
+   * Takes the new records from another node's list. Old ones are skipped, or two nodes would pass the record of a dead
+   * node to each other for ever.
    */
   learn(values: unknown): Promise<number> {
     const news = (Array.isArray(values) ? values : []).filter((value: unknown) => {

@@ -1,4 +1,4 @@
-/** The nodes that this one knows, and those of them that count as the network's members. */
+/** The nodes that this one knows. Those that answer at their own address count as members of the network. */
 import {
   groupOfNode,
   isNodeRecord,
@@ -18,7 +18,7 @@ export interface LiveNode {
 
 export interface RegistryOptions extends RecordBookOptions {
   ownId: string;
-  /** Checks which nodes are real. Absent in a private network, where all nodes count. */
+  /** Finds out which nodes are real. A private network has no such check, and all its nodes count. */
   proofs?: NodeProofs | undefined;
   /** How long a node counts after its last announcement. */
   maxAgeMs?: number | undefined;
@@ -31,7 +31,7 @@ export class Registry extends RecordBook<NodeRecord> {
   readonly #ownId: string;
   readonly #proofs: NodeProofs | undefined;
   readonly #maxAgeMs: number;
-  /** The nodes as read from their records. All records are gone through for each request, so each is read only once. */
+  /** The node that each record describes, read only once: every request goes through all records. */
   readonly #nodes = new WeakMap<NodeRecord, LiveNode[]>();
 
   constructor({ ownId, proofs, maxAgeMs = MAX_AGE_MS, ...options }: RegistryOptions) {
@@ -50,7 +50,7 @@ export class Registry extends RecordBook<NodeRecord> {
     this.#maxAgeMs = maxAgeMs;
   }
 
-  /** The members, in the order in which they became known. */
+  /** The members of the network, in the order in which they became known. */
   nodes(): LiveNode[] {
     const heard = this.#heardOf();
     if (!this.#proofs) return heard;
@@ -63,7 +63,7 @@ export class Registry extends RecordBook<NodeRecord> {
     await this.#proofs?.check(this.#heardOf().filter(({ relayId }) => relayId !== this.#ownId));
   }
 
-  /** The network in which the node has answered. A node can't invent that, as it can the text of its record. */
+  /** The network from which the node has answered. A node can invent the text of its record, but not this. */
   siteOf = (relayId: string): string | undefined => this.#proofs?.placeOf(relayId);
 
   #heardOf(): LiveNode[] {
@@ -77,7 +77,7 @@ export class Registry extends RecordBook<NodeRecord> {
     const known = this.#nodes.get(record);
     if (known) return known;
     const { relayId, endpoints } = record;
-    // An honest node has one address, so only the first counts.
+    // Only the first address in a record counts. An honest node has no other.
     const endpoint = webEndpoint(endpoints[0]);
     const read = endpoint === null ? [] : [{ relayId, endpoint, group: groupOfNode(record) }];
     this.#nodes.set(record, read);

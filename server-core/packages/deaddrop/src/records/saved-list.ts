@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '@tarvesk/basics';
 
 const PAUSE_MS = 5000;
-/** The shortest pause after a write, as a multiple of the time that the write took. */
+/** After a write, the pause lasts at least so many times as long as the write took. */
 const REST = 50;
 const ITEMS_A_STEP = 500;
 

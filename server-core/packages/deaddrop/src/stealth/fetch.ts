@@ -47,7 +47,7 @@ function requestBytes(path: string, { method = 'GET', headers = {}, body = '' }:
   const lines = [
     `${verb} ${path} HTTP/1.1`,
     `Host: ${host}`,
-    // The answer comes back through the tunnel once the node has closed the connection.
+    // The node closes the connection after its answer. Only then does the tunnel carry the answer back.
     'Connection: close',
     ...entries.filter(([name]) => name.toLowerCase() !== 'host').map(([name, value]) => `${name}: ${value}`),
     ...(verb === 'GET' || verb === 'HEAD' ? [] : [`Content-Length: ${bytes.length}`]),

@@ -13,12 +13,12 @@ import type { NodeSettings } from '../settings.ts';
 const NO_ANSWER = utf8('HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n');
 /** The bytes that the tunnel adds to an answer. */
 const FRAME_OVERHEAD = 128;
-/** Requests that one client may have open; each may be a frame of 16 MiB. */
+/** The most requests that one client may have open. Each may take 16 MiB of memory. */
 const MOST_OPEN = 8;
 
 /**
- * Opens a connection to the node's own server inside the process, with the address of the tunnel's client. It never has
- * the address of this machine, which would open the operator's pages.
+ * Opens a connection to the node's server inside this process, under the address of the tunnel's client. The address of
+ * this machine is never used, since it would open the operator's pages.
  */
 function connectInside(node: Server, clientAddress = '') {
   const [near, far] = duplexPair();

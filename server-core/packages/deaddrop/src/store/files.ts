@@ -17,10 +17,10 @@ export class BlobFiles {
     for (const kind of Object.keys(KINDS)) mkdirSync(join(folder, kind), { recursive: true, mode: 0o700 });
   }
 
-  /** Resolves once the packet would survive a power cut. A failed write leaves no file. */
+  /** Writes a packet. Resolves once the packet would survive a power cut. A failed write leaves no file. */
   async write(msgId: string, blob: Uint8Array, meta: BlobMeta): Promise<void> {
     const options = { flush: true, mode: 0o600 };
-    // Written together, the two files wait for the disk only once.
+    // Both files are written at the same time, so that they wait for the disk only once.
     const written = await Promise.allSettled([
       writeFile(this.#path('blobs', msgId), blob, options),
       writeFile(this.#path('meta', msgId), JSON.stringify(meta), options),
@@ -69,7 +69,7 @@ export class BlobFiles {
     removeFile(this.#path('acks', msgId));
   }
 
-  /** Saves an index for the next start. It is void as soon as a file is added or removed. */
+  /** Saves an index of all packets for the next start. The index no longer counts once a file is added or removed. */
   saveKnown(known: Known): void {
     try {
       saveKnown(this.#knownFile(), this.#state(), known);
@@ -101,7 +101,7 @@ export class BlobFiles {
       (msgId) => this.remove(msgId),
       (msgId) => unclear.delete(msgId) && !acked.has(msgId),
     );
-    // The packets that are left have no metadata.
+    // Packets without metadata are removed, since nobody could fetch them.
     for (const msgId of unclear) this.remove(msgId);
     return { meta: meta.filter(([msgId, { size }]) => this.#isWhole(msgId, size)), acks };
   }
@@ -126,7 +126,10 @@ export class BlobFiles {
       .filter(isMsgId);
   }
 
-  /** Removes half-written records: no sender was told that they are safe. Unreadable ones may be whole, and stay. */
+  /**
+   * Reads records, and removes those that a crash has cut off: no sender was told that they are safe. A file that the
+   * disk can't read stays, since its record may be whole.
+   */
   #records<Record>(
     kind: 'meta' | 'acks',
     remove: (msgId: string) => void,

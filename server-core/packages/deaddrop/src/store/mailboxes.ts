@@ -11,7 +11,7 @@ const EMPTY: Mailbox = { msgIds: new Set(), bytes: 0 };
 /** A mailbox exists while a packet waits in it. */
 export class Mailboxes {
   readonly #mailboxes = new Map<string, { msgIds: Set<string>; bytes: number }>();
-  /** How many packets there are, and their bytes. */
+  /** How many packets all mailboxes hold together, and their bytes. */
   count = 0;
   bytes = 0;
 

@@ -18,13 +18,19 @@ export interface StoreLimits {
   maxBytes: number;
   maxPerMailboxBytes: number;
   maxBlobBytes: number;
-  /** A node remembers for so long that a packet was confirmed, since another node may still bring a copy. */
+  /**
+   * How long a node remembers that a packet was confirmed. Another node may still bring a copy, which would be
+   * delivered again.
+   */
   ackTtlMs: number;
   /** The most packets, and the most ACKs. Each takes memory and files, however small it is. */
   maxEntries: number;
 }
 
-/** Memory for each packet and its ACK. They take a quarter of it, and the rest is needed for other work and the start. */
+/**
+ * One packet is allowed for so many bytes of memory. Packets and their ACKs take a quarter of that, and other work has
+ * the rest.
+ */
 const ENTRY_BYTES = 8192;
 
 export const STORE_LIMITS: StoreLimits = {
@@ -46,7 +52,9 @@ function oldestFirst<Record extends { at: number }>(
   return saved.sort(([, a], [, b]) => a.at - b.at);
 }
 
-/** The reason without the file paths of the system's message, since strangers can read it. */
+/**
+ * Why the disk can't be written. Strangers can read this text, so it leaves out the file paths of the system's message.
+ */
 function diskFault(error: unknown): string {
   const { code = 'EIO' } = error as NodeJS.ErrnoException;
   return `узел ничего не хранит: ${isDiskFull(error) ? 'на диске нет места' : `диск не пишется, ${code}`}`;
@@ -89,13 +97,13 @@ export class Store {
     return this.#meta;
   }
 
-  /** Resolves once the packet is safe on disk. Throws when it can't be written. */
+  /** Stores a packet. Resolves once the packet is safe on disk, and throws when it can't be written. */
   async put({ msgId, mailbox, epoch, expiry, blob }: PutBlob): Promise<PutResult> {
     if (!msgId || !mailbox || mailbox.length > MAX_MAILBOX_NAME || blob.length === 0)
       return refused('bad-args');
     if (blob.length > this.limits.maxBlobBytes) return refused('too-large');
     if (msgIdOf(blob) !== msgId) return refused('bad-msgid');
-    // While the same packet is written for another sender, this one waits, and is stored if that write fails.
+    // Another sender may be handing over the same packet right now. If that write fails, this one is tried.
     while (this.#arriving.has(msgId)) await this.#arriving.get(msgId)?.catch(() => {});
     if (this.#acks.has(msgId)) return { ok: true, stale: true };
     if (this.#meta.has(msgId)) return { ok: true, dup: true };
@@ -129,7 +137,7 @@ export class Store {
     return { ok: true, stored: true };
   }
 
-  /** Tries the disk again after a failure: a sender who was refused may not come back soon to show that it works. */
+  /** Tries the disk again after a failure. Otherwise the node would report the fault until the next packet comes. */
   async lookAtDisk(): Promise<void> {
     if (this.fault === null) return;
     this.fault = await this.#files.tryDisk().then(() => null, diskFault);
@@ -139,7 +147,7 @@ export class Store {
     return this.#mailboxes.in(mailbox).msgIds.size;
   }
 
-  /** A mailbox that never existed looks like an empty one. */
+  /** Lists the packets in a mailbox. A mailbox that never existed looks like an empty one. */
   poll(mailbox: string, since = 0): { msgId: string; size: number; at: number }[] {
     const items = [];
     for (const msgId of this.#mailboxes.in(mailbox).msgIds) {
@@ -154,7 +162,7 @@ export class Store {
     return this.#meta.has(msgId) ? this.#files.read(msgId) : undefined;
   }
 
-  /** Deletes a packet that its recipient confirms. Only he has the key that belongs to the mailbox. */
+  /** Deletes a packet that its recipient has confirmed. Nobody else has the key that belongs to the mailbox. */
   ack(msgId: string, pub: string, sig: string): AckResult {
     if (!msgId || !pub || !sig) return refused('bad-args');
     if (this.#acks.has(msgId)) return { ok: true, already: true };
@@ -164,7 +172,8 @@ export class Store {
     const { mailbox, epoch } = blob;
     if (mailboxOf(pub, epoch) !== mailbox) return refused('not-your-mailbox');
 
-    // The oldest ACKs make room for new ones. Without its ACK a packet may come again, and is at worst delivered twice.
+    // The oldest ACKs make room for new ones. A packet whose ACK is forgotten may come again, and is at worst delivered
+    // twice.
     for (const oldest of this.#acks.keys()) {
       if (this.#acks.size < this.limits.maxEntries) break;
       this.#forgetAck(oldest);
@@ -173,7 +182,7 @@ export class Store {
     this.#acks.set(msgId, ack);
     const isSaved = this.#files.writeAck(msgId, ack);
     this.drop(msgId);
-    // A full disk has room for the ACK once the packet is deleted.
+    // If the disk was full, there is room for the ACK now that the packet is deleted.
     if (!isSaved) this.#files.writeAck(msgId, ack);
     return { ok: true, deleted: true };
   }
@@ -196,8 +205,8 @@ export class Store {
   }
 
   /**
-   * Whether half of the store is free. Surplus copies stay then: nodes that can't all reach each other disagree on who
-   * should hold a packet, and one of them would bring it back again and again.
+   * Whether half of the store is free. Surplus copies stay then: nodes that don't reach each other disagree on who
+   * should hold a packet, and would bring a deleted copy back again and again.
    */
   isRoomy(): boolean {
     const { maxBytes, maxEntries } = this.limits;

@@ -1,9 +1,9 @@
 /** A node knows where a sealed packet waits and for how long, but not for whom. */
 export interface BlobMeta {
   mailbox: string;
-  /** The sender's day number, from which the mailbox was made. */
+  /** The number of the day that the sender wrote on the packet. The mailbox is computed from it. */
   epoch: number;
-  /** Milliseconds since 1970, like `at`. */
+  /** When the packet expires. Like `at`, in milliseconds since 1970. */
   expiry: number;
   size: number;
   /** When this node stored the blob. */

@@ -12,7 +12,7 @@ process.on('unhandledRejection', (reason) => console.error(`⚠ unhandledRejecti
 const shell = createElectronShell();
 const file = (path: string): string => fileURLToPath(new URL(`../../${path}`, import.meta.url));
 
-// Not awaited here: Electron becomes ready only once this module has run to its end.
+// Nothing waits for this call: Electron becomes ready only once this module has run to its end.
 runNodeWindow(shell, {
   page: file('page/index.html'),
   preload: file('page/preload.cjs'),

@@ -10,7 +10,7 @@ export interface NodeWindowFiles {
   readonly icon: string;
 }
 
-/** The figures in the window. For a node that could not start it is only `fault`, the reason. */
+/** What the window shows of the node. For a node that could not start that is only `fault`, the reason. */
 function statusOf(node: NodeHandle | string | undefined) {
   if (typeof node === 'string') return { fault: node };
   if (!node?.server.listening) return { fault: null };

@@ -21,7 +21,9 @@ const REPLY_BYTES = 64 * 1024;
 const MARKS_KEPT_MS = 60 * 60 * 1000;
 const MAX_MARKS = 10_000;
 
-/** `no-route` means an older node that can't fetch chunks itself: the bytes must be sent to it. */
+/**
+ * `no-route` means that the node's release is too old to fetch a chunk by itself. The bytes must be sent to the node.
+ */
 export type PullOutcome = { ok: boolean; bytes: number; driveId: string } | 'no-route';
 
 export type DrivePeers = ReturnType<typeof createDrivePeers>;
@@ -44,7 +46,7 @@ function withoutLinkLocal(): HttpClient {
   });
 }
 
-/** The addresses that the operator has set himself. By them the node decides which private addresses it may ask. */
+/** Addresses from the operator's settings. They decide whether this node may send requests to private addresses. */
 export type Reach = Pick<PeerClientOptions, 'named' | 'ownUrl'>;
 
 export function createDrivePeers({
@@ -54,22 +56,25 @@ export function createDrivePeers({
 }: {
   reach: Reach;
   timing: Timing;
-  /** Whether a drive is known to be at the node with this address. */
+  /** Whether the node at this address has said that the drive is connected to it. */
   isAt: (driveId: string, endpoint: string) => boolean;
 }) {
   const http = withoutLinkLocal();
   const client = createPeerClient({ http, hangsMs: timing.SILENT_MS, ...reach });
-  /** Routes that older nodes lack, as address and path. They are tried again after an hour: the node may be updated. */
+  /**
+   * Addresses and paths that older nodes have answered with 404. They are tried again after an hour: the node may have
+   * been updated.
+   */
   const lacking = new BoundedMap<string, true>({ max: MAX_MARKS, ttlMs: MARKS_KEPT_MS });
 
   /**
-   * The drive that has taken a copy. A node may choose another than was asked for, but only one of its own. Else the copy
-   * would be looked for on somebody else's drive, or made again and again for a drive that doesn't exist.
+   * The id of the drive that has stored a copy. The asked node may use another of its drives, and names it. Any other
+   * id in its answer is ignored.
    */
   const takerOf = (named: unknown, asked: string, endpoint: string): string =>
     isDriveId(named) && isAt(named.toLowerCase(), endpoint) ? named.toLowerCase() : asked;
 
-  /** Asks a node. Undefined when it can't be reached or doesn't answer in time. */
+  /** Sends a request to another node. Undefined when the node can't be reached or doesn't answer in time. */
   async function ask(
     endpoint: string,
     path: string,
@@ -117,7 +122,9 @@ export function createDrivePeers({
   return {
     replicate,
 
-    /** Asks a node for its drives, and names this node's own in `message`. Undefined when it doesn't answer. */
+    /**
+     * Asks a node for its drives. `message` tells it the drives of this one. Undefined when the node doesn't answer.
+     */
     async gossip(endpoint: string, message: Fields): Promise<unknown[] | undefined> {
       const options = { timeoutMs: timing.GOSSIP_TIMEOUT, maxBytes: MAX_GOSSIP_ANSWER };
       const { drives } = fieldsIn(await post(endpoint, '/drive/gossip', message, options));

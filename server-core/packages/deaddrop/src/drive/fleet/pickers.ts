@@ -11,7 +11,7 @@ export interface Weighted {
 
 export type Candidate = Weighted & Located;
 
-/** A drive's lot for one chunk: a random-looking number that is the same on every node. */
+/** A number made from the ids of chunk and drive. It looks random, but every node computes the same one. */
 function drawOf(key: string, driveId: string): bigint {
   const digest = blake3(utf8(`${key}|${driveId}`));
   return new DataView(digest.buffer, digest.byteOffset).getBigUint64(0);
@@ -25,7 +25,7 @@ export function hrwPick(key: string, driveIds: readonly string[], count: number)
     .map(({ id }) => id);
 }
 
-/** The drive with the lowest score is chosen first. The more free room it has, the better its chance. */
+/** The drive with the lowest score gets a copy first. The more free room a drive has, the better its chance. */
 function scoreOf(key: string, { id, free }: Weighted): number {
   const draw = (Number(drawOf(key, id) >> 8n) + 1) / 2 ** 56;
   return -Math.log(draw) / Math.max(1, free || 1);
@@ -46,7 +46,10 @@ export const weightedPick = (key: string, candidates: readonly Weighted[], count
     .slice(0, Math.max(0, count))
     .map(({ id }) => id);
 
-/** The most drives of one site that are considered for a chunk, since each costs a hash. The next chunk sees others. */
+/**
+ * The most drives of one network that are compared for a chunk: comparing takes time. Another chunk compares other
+ * ones.
+ */
 const MOST_OF_A_SITE = 200;
 
 function fewOfEachSite<T extends Located>(key: string, candidates: readonly T[]): readonly T[] {
@@ -59,9 +62,8 @@ function fewOfEachSite<T extends Located>(key: string, candidates: readonly T[])
 }
 
 /**
- * Spreads copies over failure zones: a zone gets a second one only when every zone has one. Among equal zones the site
- * with fewest copies is chosen: a node can invent zones, and would otherwise get all copies of a chunk. `holders` have
- * a copy already.
+ * Chooses drives for new copies, in zones with as few copies as possible. A node can invent zones for its drives, so
+ * the number of copies in a network counts next. `holders` have a copy already.
  */
 export function zonedPick<Drive extends Candidate>(
   key: string,

@@ -1,4 +1,6 @@
-/** Counts how long other nodes have been silent, over restarts too: this node may be switched off every night. */
+/**
+ * Counts how long other nodes have been silent. The count goes on after a restart: this node may be off every night.
+ */
 import { type SmallFile, smallFile } from '../records/small-file.ts';
 import type { Log } from '../types.ts';
 
@@ -25,7 +27,9 @@ export class Silence {
     return now - (heard ?? now);
   }
 
-  /** Saves the silence of `coordinators` only, whose chunks this node holds. Strangers can invent any number. */
+  /**
+   * Saves how long the nodes in `coordinators` have been silent. Others are forgotten: strangers can invent any number.
+   */
   save(coordinators: ReadonlySet<string>): void {
     const now = Date.now();
     for (const nodeId of this.#heard.keys()) if (!coordinators.has(nodeId)) this.#heard.delete(nodeId);

@@ -1,6 +1,6 @@
 /**
- * Now and then fetches a copy that a drive or another node claims to have. Else one that confirms everything and keeps
- * nothing would be noticed only when a user needs his file.
+ * Now and then fetches a copy that a drive or another node has confirmed. Without this, a drive that keeps nothing
+ * would be noticed only when a user's file is gone.
  */
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import type { HubState } from '../state.ts';
@@ -8,10 +8,10 @@ import type { FleetCandidate } from '../types.ts';
 
 /** The most chunks that one search for a copy to check goes through. */
 const LOOKS = 5000;
-/** How many copies in a row a drive or node may lack. With more it is left out for a day. */
+/** After so many missing copies in a row, a drive or node is avoided for a day. */
 const FAILURES = 5;
 
-/** A drive connected here answers for its own copies. Another node answers for those on all of its drives. */
+/** The id of a drive connected here, or the address of the node that answers for a drive elsewhere. */
 const keeperOf = ({ id, local, endpoint }: FleetCandidate): string => (local ? id : endpoint);
 
 type Copy = readonly [chunkId: string, drive: FleetCandidate];
@@ -19,7 +19,7 @@ type Copy = readonly [chunkId: string, drive: FleetCandidate];
 export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'>) {
   let chunks: Iterator<[string, { readonly targets: readonly string[] }]> | undefined;
 
-  /** Checks one copy. While copies are missing, more of the same drive or node are checked. */
+  /** Checks one copy. If it is missing, further copies of the same drive or node are checked. */
   async function look(isMeant: (drive: FleetCandidate) => boolean): Promise<void> {
     const { fleet, catalog, log } = hub;
     let keeper: string | undefined;

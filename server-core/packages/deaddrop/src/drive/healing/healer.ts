@@ -10,7 +10,7 @@ import { type FleetView, isBack, isSettled, isWaitedFor, liveCopies, planChunk }
 import { runPool } from './pool.ts';
 import { HealStats } from './stats.ts';
 
-/** How many chunks, or plans for chunks, have their turn before requests are served. A plan takes longer. */
+/** How many chunks are looked at, or planned, before requests are served again. */
 const LOOKS_A_STEP = 500;
 const PLANS_A_STEP = 5;
 /** How many chunks are healed at a time while clients upload or read chunks here. */
@@ -39,13 +39,13 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     }
   });
 
-  /** Ends the healing. Resolves when the copies on their way have arrived or failed. */
+  /** Ends the healing. Resolves when copies that are being sent have arrived or failed. */
   function stop(): Promise<void> {
     isStopped = true;
     return heal();
   }
 
-  /** Heals chunks. True when another pass should follow: chunks are left over, or new copies may allow further ones. */
+  /** Heals the chunks that need it. True when another pass should follow, because some are left or a copy was made. */
   async function pass(): Promise<boolean> {
     const { catalog } = hub;
     if (catalog.size === 0) return false;
@@ -54,7 +54,8 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     const looked = performance.now();
     const before = stats.done;
     let at = 0;
-    // The search through very many chunks takes long. Then as much time goes into healing, and not only one batch.
+    // The search takes long when there are very many chunks. Then healing gets at least as much time as the search
+    // took.
     while (at < found.length && !isStopped) {
       await healBatch(found.slice(at, at + HEAL_BATCH));
       at += HEAL_BATCH;
@@ -105,7 +106,7 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
     return [...byCopies.flat(), ...failed];
   }
 
-  /** Heals some chunks. Each is planned only now, since much may have changed after the search. */
+  /** Heals some chunks. Their plans are made now, since drives may have come or left since the search. */
   async function healBatch(chunkIds: readonly string[]): Promise<void> {
     const { catalog, settings, traffic } = hub;
     const view = lookAround();
@@ -122,8 +123,8 @@ export function createHealer(hub: HubState, access: ChunkAccess) {
       // While clients wait for an answer, fewer chunks are healed at a time.
       parallel: () => (traffic.waiting > 0 ? Math.min(BESIDE_TRAFFIC, settings.HEAL_PAR) : settings.HEAL_PAR),
       perDrive: settings.HEAL_PER_DRIVE,
-      // Drives that are read from count as well: many transfers at once over a volunteer's line at home would all time
-      // out.
+      // Drives from which a copy is read count as busy, too. Many transfers at once over a volunteer's home line would
+      // all time out.
       drivesOf: ({ plan: { live, picks } }) =>
         picks.length > 0 ? [...live, ...picks].map(({ id }) => id) : [],
       run,

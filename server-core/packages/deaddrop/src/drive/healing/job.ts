@@ -29,8 +29,8 @@ export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Pro
   const { rf } = hub.economy;
   const { drops, picks, live, doubted, due, record } = plan;
   if (isChanged(catalog.get(chunkId), record)) catalog.set(chunkId, record);
-  // The record is saved before copies are deleted. After a crash the next plan could else delete the ones that this one
-  // keeps.
+  // The record is saved before surplus copies are deleted. Otherwise, after a crash, the next plan could choose other
+  // drives and delete the copies that were left.
   if (drops.length > 0) await catalog.commit();
   const kept: string[] = [];
   for (const drive of drops) if (!(await dropCopy(hub, chunkId, drive))) kept.push(drive.id);
@@ -45,7 +45,7 @@ export async function healChunk(hub: HealNeeds, { chunkId, plan }: HealJob): Pro
   const missed = picks.map(({ id }) => id).filter((id) => !made.includes(id));
   catalog.doubt(chunkId, missed);
   if (made.length === 0) {
-    // These drives stay in the record as doubtful: one may only have left its node a moment ago.
+    // Drives whose nodes have no copy stay in the record as doubtful: a drive may only have left its node a moment ago.
     catalog.doubt(chunkId, await emptyHolders(hub, chunkId, live));
     return false;
   }
@@ -76,7 +76,8 @@ async function makeCopies(
   const note = hub.notary.keep(chunkId, [...holders, ...picks]);
   const from = sourceUrls(holders);
   const made: string[] = [];
-  // A node can't fetch the chunk from itself alone: it could confirm a copy that it doesn't have. So this node sends it.
+  // A node that is the only source isn't told to fetch the chunk: it could confirm a copy that it doesn't have. This
+  // node sends the bytes instead.
   const byUs = picks.filter(({ local, endpoint }) => local || from.every((url) => url === endpoint));
 
   await Promise.all(
@@ -124,7 +125,9 @@ async function relay(
   });
 }
 
-/** Reads a copy: this node's own file, else that of the drive with the fewest failures, and last of a silent one. */
+/**
+ * Reads a copy from this node's own file, or else from a drive. Silent drives and those with many failures come last.
+ */
 async function readCopy(
   { backstop, stats, workers, peers, access, timing }: HealNeeds,
   chunkId: string,
@@ -137,14 +140,14 @@ async function readCopy(
   )) {
     if (chunk) break;
     const entry = workers.liveOne(id);
-    // Healing may take longer than a client would wait, and chunks of older clients are as large as 8 MiB.
+    // Healing waits longer for a copy than a client would: chunks of older clients have up to 8 MiB.
     const copy = entry ? access.read(entry, chunkId, timing.PULL_TIMEOUT) : peers.get(endpoint, chunkId);
     chunk = await copy.catch(() => undefined);
   }
   return chunk;
 }
 
-/** Nodes that a copy can be fetched from, in random order, so that not all read from the same one. */
+/** Addresses of nodes from which a copy can be fetched. Their order is random, so that the requests are spread. */
 const sourceUrls = (holders: readonly FleetCandidate[]): string[] =>
   atRandom([...new Set(holders.map(({ endpoint }) => endpoint))].filter(Boolean));
 

@@ -18,7 +18,7 @@ export class HealLimits {
     this.#bps = HEAL_BPS;
   }
 
-  /** Runs `work` once there is room for its buffers. After a minute it runs all the same: healing must not stand still. */
+  /** Runs `work` once there is memory for its bytes, and after a minute in any case: healing must go on. */
   async holding<T>(bytes: number, work: () => Promise<T>): Promise<T> {
     // A chunk that is larger than the whole limit would wait for ever.
     if (bytes <= 0 || bytes >= this.#mem) return work();
@@ -35,7 +35,7 @@ export class HealLimits {
     }
   }
 
-  /** Waits when healing has sent more than its speed limit allows, which holds for the whole node. */
+  /** Waits when this node's healing has sent more bytes in a second than the limit allows. */
   async throttle(bytes: number): Promise<void> {
     if (!(this.#bps > 0)) return;
     const now = Date.now();

@@ -10,7 +10,7 @@ export interface FleetView {
   readonly rf: number;
   readonly now: number;
   readonly inGrace: (driveId: string, now: number) => boolean;
-  /** How long a replaced drive may still come back. */
+  /** How long a node remembers a replaced drive, which may come back with its copy. */
   readonly forgetMs: number;
 }
 
@@ -23,7 +23,7 @@ export interface ChunkPlan {
   readonly live: readonly FleetCandidate[];
   /** Present drives that may have a copy, but have not confirmed it. */
   readonly doubted: readonly FleetCandidate[];
-  /** Absent drives for which the node no longer waits. Each new copy replaces one of theirs. */
+  /** Drives that have been away for too long. Each new copy replaces one of theirs. */
   readonly due: readonly string[];
   /** Drives that are to receive a copy. */
   readonly picks: readonly FleetCandidate[];

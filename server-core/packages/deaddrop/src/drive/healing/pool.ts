@@ -1,10 +1,12 @@
-/** Runs jobs side by side, never too many on one drive: a slow one must not take all places. */
+/** Runs jobs side by side, but only a few on each drive: a slow drive must not hold up all jobs. */
 
-/** When the next job's drive is busy, another job is searched for: among how many, as a multiple of the places. */
+/**
+ * When the next job has to wait for a busy drive, a later one starts. So many are looked at for each job that may run.
+ */
 const LOOK_AHEAD = 4;
 
 export interface PoolOptions<Job> {
-  /** How many jobs may run at once; asked before each start. */
+  /** How many jobs may run at once. The function is called before each start. */
   parallel: () => number;
   perDrive: number;
   drivesOf: (job: Job) => readonly string[];

@@ -1,4 +1,4 @@
-/** What healing has done, for the health document. */
+/** Counts what healing has done, for the public health document. */
 import { BoundedMap, DAY_MS } from '@tarvesk/basics';
 
 const MAX_COPIES = 50_000;
@@ -24,10 +24,13 @@ export class HealStats {
   readonly #speeds = new BoundedMap<string, DriveSpeed>({ max: MAX_DRIVES });
   #lastDay: { t: number; bytes: number }[] = [];
 
-  /** How fast and how reliably a drive takes copies. Its owner sees that, and reliable drives are read first. */
+  /**
+   * How fast a drive takes copies, and how many failed. Its owner sees both, and drives with few failures are read
+   * first.
+   */
   speedOf = (driveId: string): DriveSpeed => this.#speeds.get(driveId) ?? { bps: 0, fail: 0 };
 
-  /** Notes a copy. `bytes` is 0 for an older node, which doesn't tell how large its copy was. */
+  /** Notes a copy that was made or has failed. Older nodes don't tell its size, so `bytes` is 0 for them. */
   copied(driveId: string, bytes: number, ms: number, isMade: boolean): void {
     const { bps, fail } = this.speedOf(driveId);
     if (!isMade) {

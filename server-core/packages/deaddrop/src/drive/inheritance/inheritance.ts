@@ -1,4 +1,7 @@
-/** Takes over chunks whose coordinator is gone for good. Else nobody would replace the copies on drives that leave. */
+/**
+ * Takes over chunks whose coordinator, the node that kept up their copies, is gone for good. Otherwise lost copies
+ * would never be replaced.
+ */
 import { inParallel } from '@tarvesk/basics';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';
 import { hrwPick } from '../fleet/pickers.ts';
@@ -8,13 +11,13 @@ import type { Note } from './notes.ts';
 import type { OwnersWord } from './owners-word.ts';
 
 const PARALLEL = 4;
-/** How many chunks are taken over together. In groups, a pass over very many chunks needs little memory. */
+/** How many chunks are taken over as a group. All at once would take too much memory. */
 const BATCH = 500;
 
 export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }: OwnersWord) {
   /**
-   * Takes over a chunk when it is this node's turn. All nodes put the chunk's drives into the same order. The node of the
-   * first one takes over after a day, and each next one a day later, since those before it may do nothing.
+   * Takes over a chunk when it is this node's turn. All nodes compute the same order of the chunk's drives. The node of
+   * the first drive has its turn after a day, and that of the second a day later.
    */
   async function take(chunkId: string, note: Note): Promise<boolean> {
     const { fleet, catalog, attribution, held, workers } = hub;
@@ -30,7 +33,7 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
     const size = known?.size ?? (await access.read(own, chunkId).catch(() => undefined))?.bytes.length;
     if (size === undefined) return false;
     for (const owner of note.owners) {
-      // Several nodes may take over the same chunk. Its size counts for the owner only on the first of them.
+      // Several nodes may take over one chunk. Only the first of them counts its size for the owner.
       if (!attribution.isHeldBy(chunkId, owner))
         attribution.attribute(chunkId, owner, place === 0 ? size : 0);
     }
@@ -44,8 +47,8 @@ export function createInheritance(hub: HubState, access: ChunkAccess, { giveUp }
   }
 
   /**
-   * Finds the drives that still have the chunk. Their nodes are asked to store the copy anew, which checks it and leaves
-   * this node's note with them. Without the note another node could have the copy deleted.
+   * Finds the drives that still have the chunk. Their nodes store it anew, which checks the copy, and get this node's
+   * note. Without the note, another node could order them to delete the copy.
    */
   async function holdersAmong(
     chunkId: string,

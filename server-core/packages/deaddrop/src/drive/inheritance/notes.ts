@@ -1,6 +1,6 @@
 /**
- * A coordinator sends a note with each copy: who it is, for which owners it keeps the chunk, and on which drives. With
- * the note other nodes can take over when the coordinator is gone, and know who may have a copy deleted.
+ * Notes that travel with copies. A coordinator, the node that keeps up a chunk's copies, names itself, the owners and
+ * the drives. By the note another node can take over later, and knows who may order a deletion.
  */
 import { cutOr, fieldsOf, listOf, parseJson } from '@tarvesk/basics';
 import { isSignedText } from '@tarvesk/network';
@@ -14,11 +14,14 @@ export interface Note {
   readonly owners: readonly string[];
   readonly drives: readonly string[];
   readonly at: number;
-  /** True once all owners have given the chunk back. The receiving node adds it, for when the coordinator is gone. */
+  /**
+   * True once all owners have given the chunk back. The node that got the note sets this, and deletes the chunk if the
+   * coordinator is gone.
+   */
   readonly isFree?: boolean | undefined;
 }
 
-/** How long a note is valid. After that an eavesdropper can't repeat an order to delete. */
+/** How long a note is valid. After that, an eavesdropper can no longer repeat an order to delete. */
 const VALID_MS = 10 * 60 * 1000;
 const MAX_DRIVES = 32;
 const MAX_NOTE = 8192;
@@ -29,8 +32,8 @@ const signedText = (purpose: Purpose, chunkId: string, payload: string): string 
   `tarvesk/drive-note/v1|${purpose}|${chunkId}|${payload}`;
 
 /**
- * Writes a note that fits into a header. Older nodes know a coordinator by its `endpoint` only: without it they would
- * take the coordinator for lost after a day, and let other nodes delete its copies.
+ * Writes a note as text for a header. Older nodes know a coordinator by its `endpoint` only. Without it they would take
+ * the coordinator for lost, and let others delete its copies.
  */
 export function writeNote(
   sign: (text: string) => string,
@@ -42,13 +45,13 @@ export function writeNote(
   return `${payload}.${sign(signedText(purpose, chunkId, payload))}`;
 }
 
-/** Writes this node's notes to the holders of its chunks. */
+/** Writes the notes that this node sends with copies of its chunks. */
 export function createNotary(
   { nodeId: node, publicUrl: endpoint, sign }: Pick<DriveHubOptions, 'nodeId' | 'publicUrl' | 'sign'>,
   attribution: Pick<Attribution, 'ownersOf'>,
 ) {
   return {
-    /** The note for `all` drives that have or get a copy. Empty when all of them are connected to this node. */
+    /** The note for all drives that have or get a copy. Empty when all of them are connected to this node. */
     keep(chunkId: string, all: readonly Pick<FleetCandidate, 'id' | 'local'>[]): string {
       if (all.every(({ local }) => local)) return '';
       const [owners, drives] = [attribution.ownersOf(chunkId), all.map(({ id }) => id)];

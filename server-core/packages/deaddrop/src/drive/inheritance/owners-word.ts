@@ -1,6 +1,6 @@
 /**
- * Notes which chunks of other coordinators their owners have given back. When a coordinator is gone, its chunks are
- * deleted here only if their owners want it.
+ * Notes which chunks their owners have given back, of those whose copies another node keeps up. When that node is gone,
+ * such a chunk is deleted instead of taken over.
  */
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { Deletions } from '../chunks/deletions.ts';
@@ -38,7 +38,7 @@ export function createOwnersWord(hub: HubState, deletions: Deletions) {
   return {
     giveUp,
     release,
-    /** Gives back all chunks of the owner but those in `keep` and new ones. */
+    /** Gives back all chunks of the owner, except those in `keep` and those uploaded lately. */
     async reconcile(
       names: readonly string[],
       keep: ReadonlySet<string>,

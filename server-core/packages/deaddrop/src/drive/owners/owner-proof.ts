@@ -1,6 +1,6 @@
 /**
  * Decides which chunks a signed request may give back: those that were uploaded under the key that signs it. For chunks
- * uploaded without a key, the homeserver at the owner's domain must itself show the key.
+ * uploaded without a key, the homeserver at the owner's domain must show this key.
  */
 import type { Fields } from '@tarvesk/basics';
 import { DRIVE_TARGET, openRequest } from '@tarvesk/network';
@@ -10,7 +10,10 @@ const VALID_MS = 5 * 60 * 1000;
 /** "srv:example.org" and "alice:example.org" belong to example.org. */
 const domainOf = (owner: string): string => owner.slice(owner.lastIndexOf(':') + 1).toLowerCase();
 
-/** The owner's name in the records, with the homeserver's key. Nobody can send it: no header holds a line break. */
+/**
+ * The owner's name in the records, joined with his homeserver's key by a line break. No header can hold one, so nobody
+ * can send such a name.
+ */
 export const underKey = (owner: string, key: string | undefined): string =>
   key === undefined ? owner : `${owner}\n${key}`;
 
@@ -22,7 +25,10 @@ export interface OwnerProofNeeds {
   now?: (() => number) | undefined;
 }
 
-/** Finds the names whose chunks a request may give back. It must be signed with the key `named`, or with the domain's. */
+/**
+ * Finds the names in the records whose chunks a request may give back. The request must be signed with the key `named`
+ * or, without one, with the key of the owner's domain.
+ */
 export const createOwnerProof =
   ({ serverKey, isOwner, now = Date.now }: OwnerProofNeeds) =>
   async (

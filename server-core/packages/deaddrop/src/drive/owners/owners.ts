@@ -9,14 +9,20 @@ const RECORDS_A_TURN = 5000;
 const UNCLAIMED_GRACE_SEC = 2_592_000;
 
 export interface ReconcileOptions {
-  /** When the owner made its list. Chunks that it has uploaded since can't be in there. */
+  /** When the owner's list arrived. Chunks that were uploaded after that can't be in it. */
   askedAt: number;
-  /** How many seconds a new chunk is kept in any case: another device of the owner may still be storing a file. */
+  /**
+   * Chunks that were uploaded less than so many seconds ago stay: another device of the owner may still be storing a
+   * file.
+   */
   graceSec?: number;
 }
 
 export function createOwners(hub: HubState, deletions: Deletions) {
-  /** Gives chunks back. With several names, each chunk is given back for the first name that holds it. */
+  /**
+   * Gives chunks back. An owner may have several names in the records. For each chunk the first name that holds it
+   * counts.
+   */
   async function release(owner: string | readonly string[], chunkIds: readonly string[]) {
     const result = { released: 0, deleted: 0, freed: 0 };
     const names = [owner].flat();
@@ -29,7 +35,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     return result;
   }
 
-  /** Gives back all chunks of the owner but those in `keep`. New ones in `keep` are noted under the first name. */
+  /** Gives back all chunks of an owner except those in `keep`. These are noted for the owner if they weren't yet. */
   async function reconcile(
     owner: string | readonly string[],
     keep: ReadonlySet<string>,
@@ -57,7 +63,7 @@ export function createOwners(hub: HubState, deletions: Deletions) {
     return { ok: true as const, kept: keep.size, bootstrapped, ...result };
   }
 
-  /** Removes old files of the backstop that no owner refers to. */
+  /** Removes old files from the node's own folder of chunks when no owner needs them. */
   async function clearUnclaimed(graceSec: number = UNCLAIMED_GRACE_SEC) {
     const { backstop, attribution, log } = hub;
     if (!backstop) return { ok: false, reason: 'no-backstop' } as const;
@@ -71,7 +77,8 @@ export function createOwners(hub: HubState, deletions: Deletions) {
       result.scanned++;
       const file = attribution.has(chunkId) ? undefined : await backstop.fileOf(chunkId);
       if (!file || file.storedAt > before) continue;
-      // An upload notes its owner before it stores the chunk. So the chunk may have an owner again by now.
+      // An upload may have begun meanwhile. It notes its owner before it stores the chunk, so the owners are looked up
+      // again.
       if (!(await backstop.delete(chunkId, () => attribution.has(chunkId)))) continue;
       result.removed++;
       result.freed += file.size;
@@ -108,7 +115,8 @@ export function createOwners(hub: HubState, deletions: Deletions) {
 
   async function commit(): Promise<void> {
     const { attribution, catalog } = hub;
-    // The catalogue is saved first: after a crash in between, nothing else says that a chunk without an owner must go.
+    // The catalogue is saved first, with the mark for deletion. If a crash left only the owners' part, the chunk would
+    // stay for good.
     await catalog.commit();
     await attribution.commit();
   }

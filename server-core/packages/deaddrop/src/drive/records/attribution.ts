@@ -5,7 +5,7 @@ import { isChunkId } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
 interface Reference {
-  /** The owner's name, with the key under which it was uploaded, if any (see `underKey`). */
+  /** The owner's name, with the homeserver's key under which the chunk was uploaded, if any (see `underKey`). */
   readonly owner: string;
   /** How many uploads of the owner still need the chunk. */
   readonly count: number;
@@ -14,7 +14,7 @@ interface Reference {
 interface AttributionRecord {
   /** The chunk's size; 0 until it is uploaded here. */
   size: number;
-  /** Mostly one owner. A list takes much less memory than a map for each chunk. */
+  /** Most chunks have one owner. A list takes much less memory than a map. */
   owners: readonly Reference[];
   /** When the chunk was last uploaded, so that a clean-up spares files that are just being stored. */
   putAt?: number;
@@ -27,7 +27,7 @@ const MAX_CLAIMED_AHEAD = 100_000;
 export class Attribution {
   readonly #chunks = new Map<string, AttributionRecord>();
   readonly #bytesOf = new Map<string, number>();
-  /** Most owners need a chunk once. Each has one such reference, shared by all its chunks to save memory. */
+  /** One shared reference for each owner who needs a chunk once, as most do. Sharing saves memory. */
   readonly #single = new Map<string, Reference>();
   readonly #table: RecordTable;
   /** How many chunks have an owner, but were never uploaded here. */
@@ -52,7 +52,7 @@ export class Attribution {
     }
   }
 
-  /** Whether records may be missing. Then a chunk without an owner may be needed all the same. */
+  /** Whether records may be missing because their file was damaged. A chunk without an owner may be needed then. */
   get isDamaged(): boolean {
     return this.#table.isDamaged;
   }
@@ -74,14 +74,19 @@ export class Attribution {
   #countOf = (chunkId: string, owner: string): number =>
     this.#chunks.get(chunkId)?.owners.find((held) => held.owner === owner)?.count ?? 0;
 
-  /** The chunks held by any of the names, and undefined for each other chunk, so that a caller can pause. */
+  /**
+   * Yields the chunks held under any of the names, and undefined for each other chunk, so that the caller can pause.
+   */
   *heldBy(names: readonly string[]): Generator<string | undefined> {
     for (const [chunkId, { owners }] of this.#chunks) {
       yield owners.some(({ owner }) => names.includes(owner)) ? chunkId : undefined;
     }
   }
 
-  /** An owner who holds the chunk without a key keeps that name, so that the chunk doesn't count for him twice. */
+  /**
+   * The name under which a chunk counts for its owner. If he uploaded it without a key before, that name stays, or the
+   * chunk would count twice.
+   */
   #nameFor(chunkId: string, name: string): string {
     const [keyless = name] = name.split('\n');
     return this.isHeldBy(chunkId, keyless) ? keyless : name;
@@ -102,8 +107,8 @@ export class Attribution {
   }
 
   /**
-   * Makes sure that the owner holds the chunk; true when it didn't before. Owners also list chunks that are on other
-   * nodes: of those that are not `isHere` only a limited number is noted.
+   * Notes the owner as a holder of the chunk; true when he wasn't one before. Owners also list chunks that are on other
+   * nodes: of these only a limited number is noted.
    */
   claim(chunkId: string, name: string, isHere: (chunkId: string) => boolean): boolean {
     const owner = this.#nameFor(chunkId, name);

@@ -1,4 +1,4 @@
-/** Knows on which drives the copies are of all chunks that this node coordinates. */
+/** Knows which drives have copies of each chunk, for all chunks whose copies this node keeps up. */
 import { getHeapStatistics } from 'node:v8';
 import { nextTurn } from '@tarvesk/crypto/next-turn';
 import type { RecordTable } from '@tarvesk/platform';
@@ -7,9 +7,9 @@ import { openRecords } from './former-file.ts';
 
 /** A drive whose copy no longer counts. */
 export interface FormerDrive {
-  /** When that was noted, in milliseconds since 1970. */
+  /** When the copy stopped counting, in milliseconds since 1970. */
   readonly at: number;
-  /** The drive may have the copy or not. It counts again only once the drive has stored it anew. */
+  /** True when the drive may have the copy or not. The copy counts again only after the drive has stored it anew. */
   readonly isDoubtful?: boolean;
 }
 
@@ -23,12 +23,12 @@ export interface CatalogRecord {
 }
 
 const RECORDS_A_STEP = 2000;
-/** Each record takes some memory. A node that ran out of it would end, and again after each start. */
+/** The most chunks in the catalogue. With more, the node would run out of memory, and again after each start. */
 const MOST_RECORDS = getHeapStatistics().heap_size_limit / 2048;
-/** The most replaced drives in a chunk's record, the newest ones. A node could name new drives without end. */
+/** The most replaced drives that are noted for a chunk. Another node could name new drives without end. */
 const MAX_GONE = 64;
 
-/** In the database a drive is one number: the time, and its negative for a doubtful copy. */
+/** The database has one number for a former drive: the time, which is negative for a doubtful copy. */
 const numberOf = ({ at, isDoubtful }: FormerDrive): number => (isDoubtful ? -at : at);
 const formerDrive = (saved: number): FormerDrive =>
   saved < 0 ? { at: -saved, isDoubtful: true } : { at: saved };
@@ -37,7 +37,7 @@ export class Catalog {
   readonly #records = new Map<string, CatalogRecord>();
   /** Chunks that are to be deleted, until their copies are gone. */
   readonly #leaving = new Map<string, CatalogRecord>();
-  /** Each drive id once in memory, however many chunks name it. */
+  /** The id of each drive as one text, which all chunks share to save memory. */
   readonly #drives = new Map<string, string>();
   readonly #table: RecordTable;
 
@@ -69,7 +69,7 @@ export class Catalog {
 
   get = (chunkId: string): CatalogRecord | undefined => this.#records.get(chunkId);
 
-  /** May be walked while records change. */
+  /** Records may change while a caller goes through them. */
   [Symbol.iterator](): Iterator<[string, CatalogRecord]> {
     return this.#records.entries();
   }
@@ -122,7 +122,7 @@ export class Catalog {
     return true;
   }
 
-  /** Notes that these drives may have a copy or not. */
+  /** Notes that it is uncertain whether these drives have a copy. */
   doubt(chunkId: string, drives: readonly string[]): void {
     if (drives.length > 0) this.move(chunkId, [], drives, true);
   }

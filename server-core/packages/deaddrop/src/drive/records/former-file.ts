@@ -1,4 +1,4 @@
-/** Reads the JSON files in which nodes kept these records before they had a database. */
+/** Reads the JSON files in which earlier releases kept the drive's records. Today they are in a database. */
 import {
   closeSync,
   existsSync,
@@ -18,14 +18,17 @@ import { linesOf } from '../../lines.ts';
 
 /** How long the old files stay, in case the operator goes back to an earlier release. */
 const KEEP_MS = 30 * 24 * 60 * 60 * 1000;
-/** The end of a file shows whether it has changed: records are appended, or it is written anew with another length. */
+/**
+ * How much of a file's end is read to see whether the file has changed. Earlier releases append records to it, or write
+ * it anew with another length.
+ */
 const MARKED_BYTES = 64 * 1024;
 
 /** Opens the table `drive-x.db`, which takes over the records of an old `drive-x.json`. */
 export function openRecords(options: RecordTableOptions): RecordTable {
   const files = formerFiles(options.path.replace(/db$/, 'json'));
   if (files.length === 0) return new RecordTable(options);
-  // The old files change again only if an update is undone and the earlier release runs.
+  // The old files change only when an update is undone and the earlier release runs for a while.
   const mark = markOf(files);
   const olderMark = Math.floor(Math.max(...files.map((file) => statSync(file).mtimeMs)) / 1000) % 2 ** 31;
   const records = recordsIn(files, options.log);
@@ -34,7 +37,7 @@ export function openRecords(options: RecordTableOptions): RecordTable {
   return table;
 }
 
-/** A number for the present content of the files. Their dates won't do: a copied folder has new ones. */
+/** A number that changes with the content of the files. Their dates won't do: a copied folder has new ones. */
 function markOf(files: readonly string[]): number {
   const ends = files.map((path) => {
     const { size } = statSync(path);
@@ -94,7 +97,10 @@ function* recordsOf(lines: Iterable<string>): Generator<[string, [number, unknow
   }
 }
 
-/** Puts drive ids in place of numbers: the old catalogue named each drive once, and its records had only the number. */
+/**
+ * Replaces the numbers in a record by drive ids. The old file lists each id once, and its records name the place in
+ * that list.
+ */
 function withDrives([size, targets, gone]: [number, unknown[], object], driveOf: (id: unknown) => string) {
   return [
     size,
@@ -108,7 +114,7 @@ function* logged(path: string): Generator<[string, unknown]> {
     try {
       yield JSON.parse(line);
     } catch {
-      // A crash has left half a line. Nobody was told that its record is safe.
+      // A crash has cut this line off. Nobody was told that its record is safe, so it is skipped.
     }
   }
 }

@@ -1,4 +1,7 @@
-/** Saves other coordinators' notes for chunks on this node's drives, for the day when a coordinator is gone. */
+/**
+ * Keeps the notes that other nodes sent with copies of their chunks. When such a node is gone for good, its chunks are
+ * taken over by these notes.
+ */
 import { getHeapStatistics } from 'node:v8';
 import { BoundedMap } from '@tarvesk/basics';
 import type { RecordTable } from '@tarvesk/platform';
@@ -6,9 +9,9 @@ import type { Note } from '../inheritance/notes.ts';
 import { isChunkId, type Log } from '../types.ts';
 import { openRecords } from './former-file.ts';
 
-/** The most notes for one chunk, which may have been uploaded through several nodes. */
+/** The most notes for one chunk. A chunk has several when it was uploaded through several nodes. */
 const MAX_NOTES = 8;
-/** The share of memory for all notes. */
+/** The part of the program's memory that all notes may take. */
 const MEMORY_SHARE = 1 / 4;
 const MAX_TEXTS = 100_000;
 
@@ -17,7 +20,7 @@ const sizeOf = ({ owners, drives }: Note): number =>
 
 export class HeldForOthers {
   readonly #notes = new Map<string, readonly Note[]>();
-  /** Names that many notes repeat, each once in memory. */
+  /** Ids and names that many notes repeat. Each is in memory once. */
   readonly #texts = new BoundedMap<string, string>({ max: MAX_TEXTS });
   readonly #table: RecordTable;
   readonly #most: number;
@@ -54,7 +57,7 @@ export class HeldForOthers {
     return ids;
   }
 
-  /** May be walked while notes change. */
+  /** Notes may change while a caller goes through them. */
   [Symbol.iterator](): Iterator<[string, readonly Note[]]> {
     return this.#notes.entries();
   }

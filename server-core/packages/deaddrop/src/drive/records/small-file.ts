@@ -5,9 +5,9 @@ import type { Log } from '../types.ts';
 
 export type SmallFile = ReturnType<typeof smallFile>;
 
-/** `failure` begins the line about a failed write. */
+/** `failure` is the beginning of the log line about a failed write. */
 export const smallFile = (path: string, log: Log, failure: string) => ({
-  /** Undefined when the file is missing or damaged. */
+  /** Reads the file. Undefined when it is missing or damaged. */
   read(): Fields | undefined {
     try {
       return Object(JSON.parse(readIfPresent(path) ?? ''));

@@ -9,17 +9,17 @@ import type { Chunk } from '../types.ts';
 
 export type Frame = { readonly t?: unknown } & Readonly<Record<string, unknown>>;
 
-/** The longest message that a drive may send unasked. Only chunks are longer. */
+/** The longest message that a drive may send before it is asked for a chunk. */
 const MAX_UNASKED_BYTES = 128 * 1024;
-/** The most fields and items in a message from a drive. An honest one has a dozen. */
+/** The most fields and items in a message from a drive. Ordinary messages have about a dozen. */
 const MAX_PARTS = 200;
-/** The most bytes that wait for a slow drive. More would fill this node's memory, and time out all the same. */
+/** The most bytes that may wait for a slow drive. More would fill the memory, and time out all the same. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 
-/** The most bytes that clients read from a drive at once. Over a volunteer's line at home more would all time out. */
+/** The most bytes that clients read from a drive at once. Over a slow home line, more reads would all time out. */
 export const READ_AT_ONCE = MIB;
 
-/** The message that carries a chunk. All its drives share one: copies waiting for slow drives would fill the memory. */
+/** The message that carries a chunk, made once for all its drives. One for each slow drive would fill the memory. */
 const putFrames = new WeakMap<Chunk, Buffer>();
 
 /** The message that tells a drive to store a chunk. It is put together by hand, since base64 needs no escaping. */
@@ -63,7 +63,10 @@ export class WorkerConnection {
     this.socket.send(text, this.#unread.frame(text.length));
   }
 
-  /** Notes which drive is at the other end, once it has proved that. It may then send longer messages. */
+  /**
+   * Notes which drive is at the other end, once its signature has proved that. From then on the drive may send longer
+   * messages.
+   */
   known(driveId: string): void {
     this.driveId = driveId;
     if (!this.#isAskedForChunks) this.#guest.admit({ maxBytes: MAX_UNASKED_BYTES });
@@ -82,7 +85,7 @@ export class WorkerConnection {
     });
   }
 
-  /** The answering frame, or nothing when none came in time. */
+  /** Sends a request. Resolves with the drive's answer, or with undefined when none came in time. */
   request(rid: number, frame: Frame, timeoutMs: number): Promise<Frame | undefined> {
     if (!this.isOpen) return Promise.resolve(undefined);
     const { promise, resolve } = Promise.withResolvers<Frame | undefined>();

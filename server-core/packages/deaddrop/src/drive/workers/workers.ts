@@ -29,7 +29,7 @@ const ANSWERS = new Set<unknown>([
   'pong',
 ]);
 
-/** One stay of a drive at this node, over several connections if they follow each other without a gap. */
+/** A drive's stay at this node. It goes on when a new connection replaces the old one without a gap. */
 export interface Stay {
   readonly driveId: string;
   isOver: boolean;
@@ -47,11 +47,11 @@ export interface WorkerEntry {
   readonly addr: string;
   readonly oh: string;
   readonly zone: string;
-  /** Until when the drive is asked last, because it let a request time out. */
+  /** Until this time other drives are asked first, because this one let a request time out. */
   silentUntil: number;
 }
 
-/** A drive of this node. One that has left has no connection. */
+/** A drive that is connected to this node, or was until lately. */
 export type OwnDrive = Omit<WorkerEntry, 'connection'>;
 
 export interface WorkersNeeds {
@@ -69,7 +69,7 @@ const printable = (text: string): string => text.replace(/\p{C}/gu, '');
 export class Workers {
   /** The connected drives by id, in the order in which they came. */
   readonly entries = new Map<string, WorkerEntry>();
-  /** Drives that went away a while ago. */
+  /** Drives that have left. The health document still shows them for a while. */
   readonly #absent = new BoundedMap<string, OwnDrive>({ max: MOST_ABSENT });
   readonly #needs: WorkersNeeds;
   readonly #door: SocketDoor<typeof WebSocket>;
@@ -162,7 +162,7 @@ export class Workers {
     });
   }
 
-  /** The drive of a connection; undefined if it never registered, or has a newer connection. */
+  /** Finds the drive of a connection. Undefined if the drive never registered, or has a newer connection. */
   #entryOf(connection: WorkerConnection): WorkerEntry | undefined {
     const entry = this.entries.get(connection.driveId ?? '');
     return entry?.connection === connection ? entry : undefined;
@@ -191,7 +191,7 @@ export class Workers {
       connection.socket.close();
       return;
     }
-    // The signature binds the drive to an account, which gets what the drive earns.
+    // The signature proves which account the drive belongs to. That account gets what the drive earns.
     if (!isSignedText(driveId, String(frame.sig), `${proto}|${driveId}|${tarveskId}|${capacityGB}`)) {
       connection.send({ t: 'bye', reason: 'bad-sig' });
       connection.socket.close();
@@ -262,7 +262,7 @@ export class Workers {
     this.entries.delete(entry.driveId);
     const { connection: _, ...drive } = entry;
     this.#absent.set(entry.driveId, drive);
-    // The node waits for an absent drive from the moment when it was last here.
+    // The time for which the node waits for an absent drive begins with the drive's last message.
     this.#needs.clock.see(entry.driveId, entry.lastSeen);
     this.#needs.log(`[drive] − ${entry.driveId.slice(0, 12)}… ${why} · воркеров ${this.entries.size}`);
   }
@@ -285,7 +285,7 @@ export class Workers {
     const frame = { t: 'netstats', ...this.totals(), nodeCapBytes: capBytes, nodeUsedBytes: usedBytes };
     for (const { connection } of this.entries.values()) {
       connection.send(frame);
-      // Workers show this figure. It is always 0, since the wallet service counts what they earn.
+      // Workers show what they have earned. The wallet service counts that, so this figure is always 0.
       connection.send({ t: 'stats', tovels: 0 });
     }
   }
