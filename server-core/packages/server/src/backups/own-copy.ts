@@ -27,20 +27,24 @@ export const DATABASE = 'store.sqlite';
 const UNFINISHED = 'unfinished';
 const NAME = /^20\d\d-\d\d-\d\d-\d{6}$/;
 const KEPT_MS = 7 * DAY_MS;
-/** So many files are written to the disk together. One by one takes several times as long. */
+/**
+ * How many restored files are copied before they are flushed to the disk. Flushing after each file takes several times
+ * as long.
+ */
 const FILES_TOGETHER = 200;
 
 const mediaIn = (folder: string): string => join(folder, 'media');
 
-/** The name of a copy, by the operator's clock: he looks for that of today. */
+/** The name of a copy: date and time on the operator's clock. */
 function nameAt(ms: number): string {
   const local = new Date(ms - new Date(ms).getTimezoneOffset() * 60_000).toISOString();
   return local.slice(0, 19).replace('T', '-').replaceAll(':', '');
 }
 
 /**
- * Copies a file. What stands at `to` is always whole, and belongs to the owner of its folder: another machine may not
- * know the owner of `from`. A file that is deleted meanwhile is passed over.
+ * Copies a file under a temporary name first, so that a crash leaves no half file at `to`. The copy belongs to the
+ * owner of its folder, since another machine may not know the owner of `from`. A source file that is deleted during the
+ * copy is no error.
  */
 function copyFile(from: string, to: string): void {
   const half = `${to}.new`;
@@ -89,7 +93,8 @@ async function copyServer(cfg: Config, copy: string, former: string): Promise<vo
   try {
     if (existsSync(bots)) await copyDatabase(bots, join(copy, BOTS_FILE));
   } catch (error) {
-    // Damaged bots end no copy. Its end would look as if the server's database were damaged.
+    // If the bots' database is damaged, the copy is made without it. An error here would make the operator believe that
+    // the server's own database is damaged.
     rmSync(join(copy, BOTS_FILE), { force: true });
     console.error(`боты не скопированы: ${errorMessage(error)}`);
   }
@@ -97,24 +102,24 @@ async function copyServer(cfg: Config, copy: string, former: string): Promise<vo
 
   const [media, copied] = [mediaIn(folder), mediaIn(copy)];
   mkdirSync(copied, { mode: 0o700 });
-  // Files also lie in folders that an administrator has added, and in those that the settings name no longer.
+  // Media files also lie in folders that an administrator has added, and in folders that the settings no longer name.
   const present = [...placesIn(media)].filter((path) => statSync(path, { throwIfNoEntry: false }));
   for (const path of new Set([media, ...mediaFolders(cfg, []), ...present].map((name) => resolve(name)))) {
     const within = path === resolve(media) ? 'media' : path;
     const target = join(copy, within);
     mkdirSync(target, { recursive: true, mode: 0o700 });
-    // Uploads that have only begun are left out. After a restore the sender would believe that the missing part is
-    // there.
+    // Unfinished uploads are not copied. After a restore, the sender's app would believe that the missing part has
+    // arrived.
     for (const name of readdirSync(path))
       if (name.endsWith('.blob')) copyBlob(join(path, name), join(target, name), join(former, within, name));
   }
-  // The list comes last, so that it says where the files are now.
+  // The list of files is copied last, so that it says where the files are now.
   await copyList(join(media, INDEX_FILE), join(copied, INDEX_FILE), join(mediaIn(former), INDEX_FILE));
 }
 
 /**
- * Makes a copy on `disk`, which has to be mounted. Else the copies would lie on the server's own disk, and be lost
- * with it.
+ * Copies the server to `disk`. Fails when no disk is mounted there: the copies would lie on the server's own disk, and
+ * be lost with it.
  */
 export async function saveCopy(cfg: Config, disk: string): Promise<void> {
   if (spawnSync('mountpoint', ['-q', disk]).status !== 0) throw new AppError(`${disk}: диск не подключён`);
@@ -125,15 +130,16 @@ export async function saveCopy(cfg: Config, disk: string): Promise<void> {
     clear();
     const copies = readdirSync(disk).filter((name) => NAME.test(name));
     const old = copies.sort().filter((name) => name < nameAt(Date.now() - KEPT_MS));
-    // Old copies go before the new one is made, or a full disk would never have another. The newest old one stays,
-    // however long no new one succeeds.
+    // Copies older than a week are deleted before the new one is made, or a full disk would never take another. The
+    // newest of them stays, in case no new copy succeeds.
     for (const name of old.slice(0, -1)) {
       renameSync(join(disk, name), unfinished);
       clear();
     }
     mkdirSync(unfinished, { mode: 0o700 });
     await copyServer(cfg, unfinished, join(disk, copies.at(-1) ?? UNFINISHED));
-    // After a power cut no folder with a date may lack files.
+    // The copy gets its date only once all its files are on the disk. Otherwise a power cut could leave a dated copy
+    // that lacks some.
     if (spawnSync('sync', ['-f', unfinished]).status !== 0) throw new AppError(`${disk}: диск не сохраняет`);
     renameSync(unfinished, join(disk, nameAt(Date.now())));
   } finally {
@@ -143,13 +149,14 @@ export async function saveCopy(cfg: Config, disk: string): Promise<void> {
 }
 
 /**
- * Brings the database back from a copy, with the bots packed into it as in a snapshot. The server's keys are brought
- * if there are none.
+ * Restores the database from a copy, together with its bots. The server's keys are restored only if the server has
+ * none.
  */
 export async function bringDatabase(copy: string, database: string, folder: string): Promise<void> {
-  // The keys come first. If the restore ends early, no server starts with the keys alone.
+  // The keys come first. If the restore is interrupted after them, the server finds keys without a database, and
+  // refuses to start.
   if (!existsSync(identityFileIn(folder))) copyFile(identityFileIn(copy), identityFileIn(folder));
-  // The copy may also be a database that was put aside together with its log.
+  // `copy` may also be a database that an earlier restore has put aside, together with its SQLite log.
   for (const end of ['', '-wal']) copyFile(join(copy, DATABASE + end), database + end);
   await addBots(database, join(copy, BOTS_FILE));
 }
@@ -166,8 +173,8 @@ export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => v
   const saved = [mediaIn(copy), ...[...placesIn(mediaIn(copy))].map((path) => join(copy, path))];
   const coming: string[] = [];
   /**
-   * Gives files their names once they are safe on the disk. After a power cut the next restore would take empty ones
-   * for whole.
+   * Gives the copied files their final names once they are flushed to the disk. After a power cut, the next restore
+   * would otherwise take empty files for whole ones.
    */
   function arrive(): void {
     const files = coming.splice(0);
@@ -177,7 +184,7 @@ export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => v
   function bring(id: string, { path }: { path: string }): string | undefined {
     const from = saved.find((place) => isThere(id, place));
     if (!from) return undefined;
-    // On another machine the disk may have another name.
+    // This machine may lack the folder in which the file lay. The file then goes to the first media folder.
     const to = existsSync(path) ? path : (paths[0] ?? media);
     const file = join(to, `${id}.blob`);
     copyFile(join(from, `${id}.blob`), `${file}.new`);

@@ -46,7 +46,8 @@ async function fetchCopy({ cfg, key, source, ask, log }: RestoreOptions, folder:
     const earlier = new Set(found.flat()).difference(new Set(newest));
     const chunks = await findNodes(needs);
     if (newest.length > 1) log(`серверы знают копии:\n${newest.join('\n')}`);
-    // Earlier copies are only named. The operator decides, since the nodes with the newest one may be back soon.
+    // Earlier copies are only listed for the operator, who decides whether to use one. The nodes with the newest copy
+    // may be back soon.
     if (earlier.size > 0) log(`если эта копия не прочтётся, есть более ранние:\n${[...earlier].join('\n')}`);
     const { handle, manifest } = await newestCopy(chunks, key, newest, log);
     log(`копия от ${new Date(manifest.at).toISOString()}: ${(manifest.bytes / 1024 ** 2).toFixed(1)} МБ`);
@@ -122,10 +123,12 @@ function finish(
       }
       log(`${identityFile}: цел, остаётся как есть`);
     }
-    // The files come first. That may take hours, and the periods after a restore begin with the next steps.
+    // The media files come first, since they may take hours. The next steps start the waiting periods that follow a
+    // restore.
     bringFiles();
     if (copy) {
-      // The copy was made before its own database could list it.
+      // The restored database doesn't list the copy from which it came, since a copy is listed only once it is
+      // complete.
       const listed = listOf(JSON.parse(store._meta('backup:drive') ?? '[]')).filter(isFields);
       const others = listed.filter(({ manifest }) => manifest !== copy.manifest);
       store._meta('backup:drive', JSON.stringify([...others, copy]));
@@ -138,8 +141,8 @@ function finish(
 }
 
 /**
- * Keeps the present database for an operator who has restored the wrong copy. Its log goes with it, or SQLite would
- * take it for that of the new database.
+ * Moves the present database to a folder of its own, in case the operator has restored the wrong copy. Its SQLite log
+ * is moved too: SQLite would take it for the log of the new database.
  */
 function putAside(database: string, log: RestoreOptions['log']): void {
   const left = ['', '-wal', '-shm'].filter((end) => existsSync(database + end));

@@ -10,11 +10,14 @@ import type { StorageManager } from '../storage/index.ts';
 import type { Store } from '../store/index.ts';
 import type { CopyNews, CopyTask } from './backup-process.ts';
 
-/** A snapshot is made every hour, so these reach back a day. `docs/operators.md` tells operators of both. */
+/**
+ * How many snapshots are kept. One is made every hour, so they reach back a day. `docs/operators.md` names both
+ * figures.
+ */
 const KEPT_SNAPSHOTS = 24;
 /**
- * A copy ends after so long without progress. A slow disk gets the time in addition that it needs to read the
- * database once.
+ * A snapshot is given up after ten minutes without progress. A slow disk gets more time: as long as it takes to read
+ * the database once.
  */
 const SILENT_MS = 600_000;
 const LEAST_BYTES_A_MS = 1000;
@@ -31,7 +34,7 @@ export interface Snapshot {
 }
 
 export interface NewSnapshot extends Snapshot {
-  /** What could not be copied anew; null when all is well. */
+  /** What could not be copied this time. Null when everything was. */
   damage: string | null;
 }
 
@@ -59,7 +62,7 @@ function copyInProcess(
       SILENT_MS + statSync(task.database.src).size / LEAST_BYTES_A_MS,
     );
     copier.once('error', fail);
-    // The process has ended. If its result had come, this changes nothing.
+    // The process has ended. That counts as a failure, unless its result came before.
     copier.once('disconnect', () => {
       clearTimeout(timer);
       fail(new AppError('снимок базы прерван'));
@@ -123,8 +126,8 @@ export function createSnapshots(needs: SnapshotNeeds) {
     files.reduce((sum, file) => sum + (statSync(file, { throwIfNoEntry: false })?.size ?? 0), 0);
 
   /**
-   * Makes room for copies of `files`. Old snapshots go until a tenth of the disk stays free: else nobody could send a film.
-   * None goes when that would not be enough, and the newest one stays.
+   * Deletes old snapshots to make room for copies of `files`, until a tenth of the disk stays free for new media. None
+   * is deleted if all of them are too small to help, and the newest one is always kept.
    */
   async function makeRoom(...files: string[]): Promise<void> {
     const size = sizeOf(...files);
@@ -148,7 +151,8 @@ export function createSnapshots(needs: SnapshotNeeds) {
     const task = { database, list: { src: storage.index.file, dst, before } };
     try {
       const done = await copyInProcess(task, ending.signal);
-      // This copy lies on a disk for files, which may be away.
+      // A second copy of the list lies in another folder for media, whose disk may be missing. The snapshot goes on
+      // without it.
       if (storage.indexCopy) await replaceCopy(dst, storage.indexCopy).catch(() => {});
       if (existsSync(dst)) renameSync(dst, indexFile(at));
       return done;

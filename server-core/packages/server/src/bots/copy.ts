@@ -19,7 +19,10 @@ export const BOTS_FILE = 'botapi.sqlite';
 
 const PIECE = 1024 ** 2;
 
-/** Adds the bots to a snapshot. If they can't be copied, it gets those of the snapshot before, and is whole all the same. */
+/**
+ * Adds the bots to a snapshot. If they can't be copied, the bots of the earlier snapshot `before` are added, and the
+ * error is thrown.
+ */
 export async function addBots(snapshot: string, bots: string, before?: string): Promise<void> {
   if (!existsSync(bots)) return;
   const copy = `${snapshot}-bots`;
@@ -70,7 +73,8 @@ function takeBots(snapshot: string, bots: string): boolean {
     } finally {
       closeSync(file);
     }
-    // SQLite would take the lost file's log for this one's, and damage it.
+    // The lost database may have left its SQLite log behind. SQLite would apply that log to the restored database, and
+    // damage it.
     rmSync(`${bots}-wal`, { force: true });
     renameSync(`${bots}.restored`, bots);
     return true;

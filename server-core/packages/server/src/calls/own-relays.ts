@@ -31,7 +31,7 @@ interface OwnRelayNeeds {
  */
 const relayPort = (relayUrl = ''): number => Number(/:(\d+)\s*$/.exec(relayUrl)?.[1] ?? 0);
 
-/** The relays log nothing themselves, since the server says the same. */
+/** The relays don't write to the log, since the server itself logs when they start or fail. */
 const silent = { log: () => {} };
 
 export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRelayNeeds) {
@@ -50,7 +50,7 @@ export function createOwnRelays({ cfg, tickets, env = process.env, log }: OwnRel
       down: (error) => log(`⚠ ${down}: ${errorMessage(error)}`),
     });
     running.push(started);
-    // The server was told to end while the relay was starting.
+    // If the server was told to stop while the relay was starting, the relay is closed at once.
     if (stopped) stop();
     return started;
   }

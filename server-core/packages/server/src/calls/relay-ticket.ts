@@ -11,7 +11,7 @@ export function createRelayTickets(store: Pick<Store, '_meta'>) {
 
   return {
     relayTicket,
-    /** Checks a ticket as it came, of whatever type. */
+    /** Checks a ticket from a request, which may be a value of any type. */
     relayTicketOk: (callId: string, ticket: unknown): boolean =>
       typeof ticket === 'string' && textEqual(ticket, relayTicket(callId)),
   };
@@ -19,12 +19,12 @@ export function createRelayTickets(store: Pick<Store, '_meta'>) {
 
 export type RelayTickets = ReturnType<typeof createRelayTickets>;
 
-/** The secret behind the tickets. It is kept, so that they stay valid over a restart. */
+/** The secret from which tickets are made. It is saved, so that tickets stay valid after a restart. */
 function relaySecret(store: Pick<Store, '_meta'>): string {
   try {
     return keptSecret(store, 'relaySecret');
   } catch {
-    // Calls work without a kept secret too. Only the tickets end with the process.
+    // The secret can't be saved. Calls work with a new one all the same, but its tickets are worthless after a restart.
     return randomHex(32);
   }
 }

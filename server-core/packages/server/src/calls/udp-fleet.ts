@@ -30,7 +30,7 @@ interface UdpNode {
 type UdpClientEntry = Pick<UdpNode, 'host' | 'rzPort' | 'relayPort' | 'country'>;
 
 interface UdpClientSettings {
-  /** The first node's fields, for clients that know one address only. */
+  /** The first node once more, for clients that don't read the list `nodes`. */
   readonly host: string;
   readonly rzPort: number;
   readonly relayPort: number;
@@ -41,8 +41,8 @@ export const UDP_NODE_TTL = 150_000;
 const MAX_NODES = 10_000;
 const AUTO_HOST_TTL = 3_600_000;
 /**
- * After so long the server's own UDP address is looked up again if no name server has answered, as while the
- * machine's network still starts.
+ * How soon the server looks up its own UDP address again when no name server has answered. The machine's network may
+ * still be starting.
  */
 const AGAIN_MS = 60_000;
 const NO_SUCH_NAME: ReadonlySet<unknown> = new Set(['ENOTFOUND', 'ENODATA']);
@@ -94,7 +94,7 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
     return autoHost;
   }
 
-  /** The settings for clients, by the addresses that are known now. */
+  /** The settings for calls over UDP, as clients get them. Doesn't wait until the server's own address is looked up. */
   function udpClientCfgSync(): UdpClientSettings | null {
     const { mode, host, rzPort, relayPort } = settings();
     if (mode === 'off') return null;
@@ -137,7 +137,7 @@ export function createUdpFleet({ domain, settings, lookup, now }: UdpFleetOption
 
   return {
     udpNodes,
-    /** The address that the mode "auto" stands for. Null until it was looked up. */
+    /** The server's own UDP address, as looked up in the mode "auto". Null before the first lookup. */
     knownAutoHost: () => autoHost,
     forgetAutoHost() {
       autoHost = null;

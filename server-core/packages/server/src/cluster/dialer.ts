@@ -1,5 +1,6 @@
 /**
- * Talks to another node at its own address under the cluster's name, since all nodes share that domain's certificate.
+ * Sends requests to other nodes of the cluster. A request goes to the node's own address and names the cluster's
+ * domain, since all nodes share that domain's certificate.
  */
 import type { HttpClient } from '@tarvesk/platform';
 
@@ -22,7 +23,7 @@ export const createNodeDialer =
       timeoutMs,
       maxBytes: MAX_REPLY,
       truncate: true,
-      // The operator has listed the nodes, often by addresses of a private network.
+      // Nodes may have private addresses, since the operator has listed them.
       allowPrivate: true,
     });
     return { status: reply.status, body: reply.body.toString('utf8') };

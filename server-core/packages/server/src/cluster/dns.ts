@@ -8,7 +8,7 @@ interface ARecord {
 }
 
 export interface DnsProvider {
-  /** Throws when the records can't be read. Then none may be changed. */
+  /** Throws when the records can't be read. No record may be changed in that case. */
   listA(): Promise<ARecord[]>;
   createA(ip: string): Promise<boolean>;
   deleteA(id: string): Promise<boolean>;
@@ -79,7 +79,7 @@ export function makeCloudflareDns({
 export interface Reconciled {
   readonly added: readonly string[];
   readonly removed: readonly string[];
-  /** The addresses of the name afterwards. */
+  /** The addresses to which the domain leads after the change. */
   readonly records: readonly string[];
 }
 

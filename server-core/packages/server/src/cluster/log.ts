@@ -6,7 +6,7 @@ import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 
 export interface JournalEntry {
-  /** The id of the node that made it, ":" and that node's counter. */
+  /** The entry's id: the id of the node that made the entry, ":" and that node's counter. */
   readonly lid: string;
   /** The node that made the entry: the user's owner. */
   readonly origin: string;
@@ -52,8 +52,8 @@ export class Wal {
   constructor(nodeId: string, now: () => number = Date.now) {
     this.nodeId = nodeId;
     this.#now = now;
-    // The counter of entries begins at the present time. With numbers from 1 a restarted node would use ids anew that
-    // the other nodes still hold, and they would drop the new entries.
+    // The node's counter starts at the present time. If it started at 1 after each restart, new entries would get ids
+    // that other nodes know already, and those nodes would drop them.
     this.#made = now() * 1000;
   }
 
@@ -72,11 +72,12 @@ export class Wal {
     return entry;
   }
 
-  /** Takes an entry in. True when it was new. */
+  /** Adds an entry to this node's copy. False when the entry, or its message, is known already. */
   apply(entry: JournalEntry): boolean {
     const { lid, msgId, user, seq } = entry;
     if (!lid || this.entries.has(lid)) return false;
-    // An entry is kept even when its message is known, so that the journals of all nodes become the same.
+    // An entry is kept even if another entry has brought its message before, so that the journals of all nodes become
+    // the same.
     this.entries.set(lid, entry);
     if (msgId && this.msgIds.has(msgId)) return false;
     if (msgId) this.msgIds.set(msgId, entry);

@@ -82,16 +82,15 @@ function runningCluster(
     nodes: ids,
     transport,
     rf,
-    // The copy of an entry goes to a node that is alive, or the write would wait in vain. The regions of other nodes
-    // are not known.
+    // A new entry is copied to the first other node that is alive. A silent node would keep the writer waiting.
     nearest: (id, all) => all.find((other) => other !== id && isAlive(other)),
     now,
   });
   const failover = createFailover({ dns, domain, ids, http, now, log });
 
   /**
-   * The node that changes the DNS addresses: the first one that is alive. Each node works this out for itself. If two
-   * act for a while, they do the same.
+   * The node that changes the DNS addresses: the first live one in the list. Each node works this out for itself. If
+   * two nodes act for a while, both make the same changes.
    */
   const actingNode = (): string => ids.find(isAlive) ?? selfIp;
   const isActing = (): boolean => failover.configured && selfIp !== '' && actingNode() === selfIp;

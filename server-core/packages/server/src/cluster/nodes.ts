@@ -37,7 +37,7 @@ export function parseNodeLine(line: string, defaultPort: number): ClusterNode | 
   return host ? { host, ip, fqdn, cc, port } : null;
 }
 
-/** The first part of a host name, in capitals. So people call the node. */
+/** What people call a node: the first part of its host name, in capitals. */
 export const nodeLabel = (fqdn: string): string => fqdn.split('.')[0]?.toUpperCase() ?? '';
 
 export interface Topology {

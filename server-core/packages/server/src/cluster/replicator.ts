@@ -6,18 +6,20 @@ import type { NodeChannel } from './transport.ts';
 
 const FORWARD_MS = 5000;
 const MIRROR_MS = 3000;
-/** Entries are sent in messages of this size. A node takes much longer ones. */
+/**
+ * Missing entries are sent to another node in messages of about this many characters. Nodes accept much longer ones.
+ */
 const PUSH_CHARS = 2_000_000;
 
 interface ReplicationOptions {
   readonly id: string;
   readonly nodes: readonly string[];
   readonly transport: Pick<NodeChannel, 'send' | 'onMessage'>;
-  /** From 2 on, another node has to hold a copy before a write is answered. */
+  /** With 2 or more, another node is asked to keep a copy of a new entry before its writer is answered. */
   readonly rf?: number;
   /** Chooses the node that gets the copy of a new entry. */
   readonly nearest?: (id: string, nodes: readonly string[]) => string | undefined;
-  /** Called once with every entry of the journal, also with those that this node has made. */
+  /** Called once for each entry that enters the journal, whether this node or another one has made it. */
   readonly onEntry?: (entry: JournalEntry) => void;
   readonly now?: () => number;
 }
@@ -81,7 +83,7 @@ export function createReplicationNode({
     try {
       onEntry(entry);
     } catch {
-      // The journal must become the same everywhere, even if an entry causes an error here.
+      // An entry stays in the journal even if `onEntry` fails, since the journals of all nodes must become the same.
     }
   }
 
@@ -90,8 +92,8 @@ export function createReplicationNode({
   }
 
   /**
-   * Leaves a copy with another node. If that doesn't confirm it, the write goes on, as all nodes get the entry
-   * afterwards.
+   * Has another node keep a copy of a new entry. If that node doesn't confirm it, the writer is answered all the same,
+   * since every node gets the entry soon.
    */
   async function mirror(entry: JournalEntry): Promise<void> {
     const [first] = peers;
@@ -100,7 +102,10 @@ export function createReplicationNode({
     await ask(target && target !== id ? target : first, { t: 'store', entry }, MIRROR_MS);
   }
 
-  /** Adds an entry. A writer that got no answer may ask again: then the message keeps its number. */
+  /**
+   * Adds an entry to the journal. A writer who got no answer may send a message again: it is not added twice, and keeps
+   * its number.
+   */
   function append(entry: NewEntry): JournalEntry {
     const known = entry.msgId && wal.msgIds.get(entry.msgId);
     if (known) return known;
@@ -151,7 +156,7 @@ export function createReplicationNode({
     'write-ok': (_from, answer) => answered(asText(answer.rid), answer),
     store(from, { rid, entry }) {
       const taken = take(entry);
-      // The owner may fail right after this copy was made, so this node tells the others.
+      // The node that made the entry may fail before it has told the others, so this node passes the entry on as well.
       if (taken) gossip(taken, from);
       transport.send(from, { t: 'stored', rid });
     },

@@ -78,8 +78,8 @@ export function makeHttpTransport({ selfId, privHex, peers, dial, now = Date.now
       dial(peer, CLUSTER_PATH, { body, timeoutMs: SEND_MS }).catch(() => {});
     },
     handleIncoming(rawBody: string): NodeVerdict {
-      // Anybody can post here. A text of countless small parts would take long to read, and an envelope is one flat
-      // object.
+      // Anybody can post here, and JSON of countless small parts takes long to parse. A genuine envelope is one flat
+      // object, so any other text is refused unparsed.
       const envelope = isNestedDeeper(rawBody, 1, MAX_FIELDS) ? undefined : parseJson(rawBody);
       if (envelope === undefined) return { ok: false, error: 'bad json' };
       const { from, body } = fieldsOf(envelope);

@@ -1,4 +1,7 @@
-/** Counts the failures of a run. After three the storage nodes are likely down, and the rest waits for the next run. */
+/**
+ * Counts failures while media files move to the distributed drive. After three in one run the storage nodes are likely
+ * down, and the other files wait for the next run.
+ */
 import { AppError, errorMessage } from '@tarvesk/basics';
 
 const MAX_FAILURES = 3;
@@ -9,13 +12,16 @@ export class Failures {
   /** Files that could not be moved. They are tried last, so that they don't hold up all others for ever. */
   readonly #files = new Set<string>();
   count = 0;
-  /** The failures of all runs. */
+  /** How many moves have failed since the server started. */
   total = 0;
   lastError: string | null = null;
   /** Whether this run has logged a failure. */
   isNews = false;
   #sinceStart = 0;
-  /** The last reason in the log, which is not repeated: without storage nodes every file fails for the same reason. */
+  /**
+   * The last error in the log. It is not logged twice in a row: without storage nodes every file fails for the same
+   * reason.
+   */
   #said = '';
 
   constructor(log: (line: string) => void) {
@@ -33,7 +39,7 @@ export class Failures {
     return this.#sinceStart >= MAX_FAILURES;
   }
 
-  /** Notes a failure. In the log `text` stands before the reason, if it says more. */
+  /** Counts a failure and logs its reason, with `text` before it if there is one. */
   note(
     text: string | undefined,
     reason: string,
@@ -41,7 +47,7 @@ export class Failures {
     { files = [], isMove = true }: NoteOptions = {},
   ): void {
     for (const id of files) if (this.#files.size < MAX_REMEMBERED) this.#files.add(id);
-    // A local file that can't be read says nothing about the storage nodes.
+    // A local file that can't be read is no sign that the storage nodes are down.
     if (!(error instanceof AppError && error.code === 'NO_LOCAL_FILE')) this.#sinceStart++;
     this.count++;
     if (isMove) this.total++;
@@ -57,7 +63,7 @@ export class Failures {
     this.#said = '';
   }
 
-  /** Puts files that failed before at the end. */
+  /** Sorts files so that those that could not be moved before come last. */
   inOrder<T extends { id: string }>(files: readonly T[]): T[] {
     return [
       ...files.filter(({ id }) => !this.#files.has(id)),
@@ -68,6 +74,6 @@ export class Failures {
 
 interface NoteOptions {
   files?: readonly string[];
-  /** False when no file was being moved. */
+  /** False when something else than the move of a file has failed. */
   isMove?: boolean;
 }

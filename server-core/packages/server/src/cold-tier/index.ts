@@ -85,7 +85,7 @@ export function createColdTier(needs: TierNeeds) {
   let job: PeriodicJob | undefined;
   let extra: NodeJS.Timeout | undefined;
 
-  /** Whether the distributed drive can be used. With own drives of the administrator the answer is always yes. */
+  /** Whether the distributed drive can be used. Always true for an administrator with drives of his own. */
   const isThere = async () => choices().drives.length > 0 || (await nodes.isThere());
 
   async function runSteps(tally: Tally, force: boolean): Promise<void> {
@@ -99,7 +99,10 @@ export function createColdTier(needs: TierNeeds) {
     await steps.unread(tally);
   }
 
-  /** Makes one run at a time. `running` is cleared before its promise resolves, else `cover` would wait for ever. */
+  /**
+   * Starts a run and counts what it does. `running` is cleared before the run's promise resolves: `cover` waits until
+   * it is, and would otherwise never go on.
+   */
   function counted(work: (tally: Tally) => Promise<void>): Promise<Tally> {
     const run = withCounts(work).finally(() => {
       running = undefined;
@@ -206,7 +209,7 @@ export function createColdTier(needs: TierNeeds) {
     /** Waits a few seconds for a run that is under way. */
     async close() {
       await within(LAST_STEP_MS, running ?? Promise.resolve()).catch(() => {
-        // The run has failed, since its requests were cut off.
+        // The server is stopping. That cuts off the run's requests, so the run fails.
       });
     },
   };

@@ -40,7 +40,10 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
     return plain;
   }
 
-  /** Stores a pack on the drive. Throws and leaves nothing behind when the storage nodes don't confirm it. */
+  /**
+   * Stores a pack of small files on the drive. Throws when the storage nodes don't confirm the pack, and gives its
+   * chunk up.
+   */
   async function storePack(members: readonly Member[], nameOf: (id: string) => string) {
     const pin = await disks.pickPin();
     const { n, ct } = sealChunk(key, concatBytes(...members.map(({ bytes }) => bytes)));
@@ -104,7 +107,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
         for (let at = 0; at < bytes.length; ) at += await reader.read(bytes.subarray(at), at);
         members.push({ id, entry, bytes });
       } catch {
-        // The file is shorter than it should be, and is left out of the pack.
+        // The file can't be read to its end, so it is left out of the pack.
       } finally {
         await reader.close();
       }
@@ -132,7 +135,10 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
       return plain.slice(cold.off, cold.off + cold.len);
     },
 
-    /** Packs files, and returns those that are in the pack now. With `stays` their local copies are kept for now. */
+    /**
+     * Packs small files into one chunk, and returns the files that are in it now. With `stays` their local copies are
+     * kept for now.
+     */
     async packFiles(fileIds: readonly string[], { stays = false } = {}): Promise<ColdMove[]> {
       const members = await readMembers(fileIds);
       if (members.length === 0) return [];
@@ -141,7 +147,7 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
       return enter(members, chunk, (cold) => (cold ? null : { at: now(), leaves }));
     },
 
-    /** Makes a pack anew from the files that are left in it. */
+    /** Replaces a pack by a new one with only those files that still need it. */
     async repack(packId: string): Promise<boolean> {
       const pack = store.getPack(packId);
       if (!pack) return false;
@@ -153,15 +159,15 @@ export function createPacks(parts: TierParts & { store: MediaStore }) {
           return entry ? [{ id, entry, bytes: plain.slice(off, off + len) }] : [];
         });
         const chunk = await storePack(members, () => 'новую пачку');
-        // A new pack with a single copy is given up, unless all its files are still on this disk: then nothing can be
-        // lost.
+        // If the drive has only one copy of the new pack, the old pack stays. When this disk has all the files too, one
+        // copy is enough.
         const isHere = ([id]: readonly [string, unknown]) =>
           storage.index.get(id)?.cold?.alone && storage.hasLocalFile(id);
         if (isAlone(chunk) && !left.every(isHere)) {
           releases.abandon([chunk.id]);
           return false;
         }
-        // A file that was deleted or moved elsewhere meanwhile is no longer in this pack.
+        // Files that were deleted or moved elsewhere while the new pack was made are left out.
         enter(members, chunk, (cold) => (cold?.pack === packId ? { at: cold.at, leaves: false } : null));
       }
       store.dropPack(packId);

@@ -9,7 +9,10 @@ const TIMEOUT_MS = 30_000;
 interface Batch {
   readonly ids: readonly string[];
   readonly since: number;
-  /** The nodes that have answered. One that was down is told later, since it may be the one with the chunks. */
+  /**
+   * The nodes that have confirmed the order to delete. A node that was down gets the order later, since it may have the
+   * chunks.
+   */
   readonly told: Set<string>;
 }
 
@@ -19,11 +22,13 @@ interface ReleaseNeeds {
   /** The homeserver's names, former ones too: a chunk must be given back under the name that uploaded it. */
   owners: readonly string[];
   federation: Pick<Services['federation'], 'signFed'>;
-  /** Throws while the media index on disk may still name chunks that it no longer names in memory. */
+  /** Throws if the media index on disk may still name chunks that the index in memory has dropped. */
   confirmIndex: () => void;
-  /** Which of these chunks a file or a backup needs; undefined while the files' folder seems to be missing. */
+  /**
+   * Which of these chunks a media file or a backup needs. Undefined when the folder of media files seems to be missing.
+   */
   named: (ids: ReadonlySet<string>) => ReadonlySet<string> | undefined;
-  /** When the kept backups were made. */
+  /** When those backups of the database were made that still exist. */
   backupTimes: () => readonly number[];
   released: (ids: readonly string[]) => void;
   now: () => number;
@@ -34,7 +39,7 @@ export function createReleases(needs: ReleaseNeeds) {
   let unconfirmed: string[] = [];
   let batches: Batch[] = [];
 
-  /** Takes chunks off the list of uploads: a file names them now, or they are to be deleted. */
+  /** Takes chunks off the list of unfinished uploads: a file uses them now, or they are about to be deleted. */
   const settled = (ids: Iterable<string>): void => store.unlistChunks('trying', ids);
 
   function enqueueDelete(ids: Iterable<string>): void {
@@ -42,7 +47,7 @@ export function createReleases(needs: ReleaseNeeds) {
     settled(ids);
   }
 
-  /** Deletes the chunks of a failed upload, but only once it is sure that the index on disk doesn't name them. */
+  /** Deletes the chunks of a failed upload once the media index on disk certainly doesn't name them. */
   function abandon(ids: readonly string[]): void {
     unconfirmed.push(...ids);
     if (unconfirmed.length === 0) return;
@@ -51,7 +56,7 @@ export function createReleases(needs: ReleaseNeeds) {
       enqueueDelete(unconfirmed);
       unconfirmed = [];
     } catch {
-      // The next `flushDeletes` tries again.
+      // The chunks stay in `unconfirmed`, and the next `flushDeletes` tries again.
     }
   }
 
@@ -68,14 +73,18 @@ export function createReleases(needs: ReleaseNeeds) {
   function nextBatch(): Batch | undefined {
     const sent = new Set(batches.flatMap(({ ids }) => ids));
     const waiting = store.listedChunks('delete', { limit: sent.size + BATCH }).filter((id) => !sent.has(id));
-    // After a write that failed halfway, a file may need a chunk that was given up. It is not deleted.
+    // If the media index could not be written completely, a file may still need one of these chunks. A chunk that a
+    // file needs is not deleted.
     const needed = named(new Set(waiting));
     store.unlistChunks('delete', needed ?? []);
     const ids = waiting.filter((id) => !needed?.has(id)).slice(0, BATCH);
     return ids.length > 0 ? { ids, since: now(), told: new Set() } : undefined;
   }
 
-  /** Tells the nodes that have not answered yet, without those in `silent`. True once any node has heard it. */
+  /**
+   * Tells nodes to delete a batch of chunks, without the nodes that have confirmed it or are in `silent`. True once any
+   * node has confirmed it.
+   */
   async function send({ ids, told }: Batch, silent: Set<string>): Promise<boolean> {
     const open = nodes.fleet.all().filter((endpoint) => !told.has(endpoint) && !silent.has(endpoint));
     const order = { path: '/drive/delete', body: { ids }, timeoutMs: TIMEOUT_MS };
@@ -99,7 +108,8 @@ export function createReleases(needs: ReleaseNeeds) {
       try {
         store.listChunks('trying', [id]);
       } catch {
-        // On a full disk the move goes on, since it makes room. After a crash a useless chunk may stay on the nodes.
+        // The disk is too full to note the upload. The file is moved all the same, since that makes room. After a crash
+        // the chunk may stay on the nodes, although no file needs it.
       }
     },
 
@@ -109,7 +119,7 @@ export function createReleases(needs: ReleaseNeeds) {
     /** Deletes chunks that were replaced by others, but only once no backup needs them any more. */
     retire(ids: readonly string[]): void {
       if (ids.length === 0) return;
-      // The clock may have been put back since the last backup, whose date then lies in the future.
+      // If the clock was set back, the last backup has a date in the future. That backup needs the chunks too.
       const since = Math.max(now(), ...backupTimes());
       store.listChunks('held', ids, since);
       freeHeld();

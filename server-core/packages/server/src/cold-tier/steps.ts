@@ -1,4 +1,7 @@
-/** The steps of a run. Each has its own reason to move files from the local disk to the distributed drive. */
+/**
+ * The steps of a run that moves media files from the local disk to the distributed drive. Each step has its own reason
+ * to move files.
+ */
 import { DAY_MS, HOUR_MS } from '@tarvesk/basics';
 import type { MediaStore } from '../store/index.ts';
 import type { Failures } from './failures.ts';
@@ -79,8 +82,8 @@ export function createSteps(parts: StepParts) {
   }
 
   /**
-   * Moves one group of files after the other. A group that fails is noted, and tried last in the next run. `reason`
-   * stands before the error; without it, the file's id does.
+   * Moves one group of files after the other. A group that fails is logged, and its files are tried last in the next
+   * run. In the log, `reason` stands before the error, or the first file's id if there is no `reason`.
    */
   async function each(
     groups: readonly Group[],
@@ -123,13 +126,16 @@ export function createSteps(parts: StepParts) {
     tally.packedFiles += packed.length;
   };
 
-  /** Returns a test that is true once the step has moved as much as one run may. */
+  /** Returns a function that tells whether the step has moved as many bytes as one run may. */
   function shareOf(tally: Tally): () => boolean {
     const began = tally.movedBytes;
     return () => tally.movedBytes - began >= PER_TICK_BYTES;
   }
 
-  /** The last group waits until it is full, or its oldest file has waited an hour. */
+  /**
+   * Whether a group of small files is ready to be packed: it is large enough, or its oldest file has waited an hour for
+   * others.
+   */
   function isRipe(group: readonly Candidate[], isForced: boolean): boolean {
     const oldest = storage.index.get(group[0]?.id ?? '');
     if (isForced || sizeOf(group) >= PACK_TARGET || !oldest) return true;

@@ -41,14 +41,17 @@ function inviteBase(sources: Sources, { inviteSite, formerInviteSite }: NetworkD
   return isFormer ? inviteSite : base;
 }
 
-/** Whether this server is the network's sign-in provider. `true` in the file counts, whatever the environment says. */
+/**
+ * Whether this server signs users in to websites for the whole network. If the settings file says `true`, the
+ * environment can't switch it off.
+ */
 function isOauthProvider({ env, file }: Sources): boolean {
   return file.oauthProvider === true || String(env.TARVESK_OAUTH_PROVIDER ?? file.oauthProvider) === 'true';
 }
 
 /**
- * An address of the wallet service. The rewards address moves all of them to its own server, and each can still be
- * set by itself.
+ * The address of one function of the wallet service. If the operator sets the address for rewards, all functions move
+ * to its server, but for those with an address of their own in the settings.
  */
 function walletUrl(
   sources: Sources,

@@ -45,7 +45,10 @@ const storagePaths: Rule<string[] | undefined> = ({ env, file }, key) =>
 const relayUrls: Rule<unknown[] | undefined> = ({ env, file }, key) =>
   [parseJson(env.TARVESK_RELAY_URLS ?? ''), file[key]].find(Array.isArray);
 
-/** Addresses by domain. Clients are told of all of them, so each becomes a text, whatever was written. */
+/**
+ * Reads a setting with one address for each domain. Clients get these addresses and expect texts, so each value becomes
+ * one.
+ */
 const addresses = (value: unknown): Record<string, string> =>
   Object.fromEntries(
     Object.entries(recordOf(value)).flatMap(([name, address]) => (address ? [[name, String(address)]] : [])),
@@ -81,7 +84,7 @@ export const KEYS = {
   storePath: optionalText('TARVESK_STORE'),
   resolver: json('TARVESK_RESOLVER', addresses),
   trustedProxies,
-  /** The one header in which the trusted proxies name the caller. */
+  /** The header in which the trusted proxies give the caller's address. */
   clientIpHeader: text('TARVESK_CLIENT_IP_HEADER'),
 
   registrationEnabled: flag('TARVESK_REGISTRATION', true),

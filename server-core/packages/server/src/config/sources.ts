@@ -14,7 +14,7 @@ export interface Sources {
 interface SettingsFile {
   settings: Settings;
   path: string;
-  /** Why the file counts as empty although it is there. */
+  /** Why the settings file counts as empty although it exists. */
   problem: string | null;
 }
 
@@ -34,11 +34,14 @@ export function readSettingsFile(env: Env): SettingsFile {
 /** Reads one setting. Its range is checked where it is used. */
 export type Rule<T> = (sources: Sources, key: string) => T;
 
-/** The value of a setting, for which an empty text counts as none. In the file 0 counts as none too. */
+/**
+ * The value of a setting, from the environment or else from the file. An empty text counts as not set, and so does a 0
+ * in the file.
+ */
 export const filled = ({ env, file }: Sources, variable: string, key: string): unknown =>
   env[variable] || file[key] || undefined;
 
-/** The value of a setting that may also be an empty text or 0. */
+/** The value of a setting for which an empty text or 0 counts as set. */
 const given = ({ env, file }: Sources, variable: string, key: string): unknown =>
   env[variable] ?? file[key] ?? undefined;
 
@@ -70,7 +73,7 @@ export const number =
   (sources, key) =>
     finite(filled(sources, variable, key), fallback);
 
-/** A number for which 0 means the default too. */
+/** Reads a number. If the operator has written 0, the default counts. */
 export const positive =
   (variable: string, fallback: number): Rule<number> =>
   (sources, key) =>
@@ -93,14 +96,14 @@ export const ports =
     return fromEnv.length > 0 ? fromEnv : portsIn(file[key] ?? fallback);
   };
 
-/** Whether the operator has written 0 for a list of ports, to have none at all. */
+/** Whether the operator has written 0 in place of a list of ports. That means no ports at all. */
 const isNone = (written: unknown): boolean => blankList(written).join() === '0';
 export const portsOrNone =
   (variable: string, fallback: readonly number[]): Rule<number[]> =>
   (sources, key) =>
     isNone(filled(sources, variable, key)) ? [] : ports(variable, fallback)(sources, key);
 
-/** A list that is used as one text with commas. */
+/** Reads a list that the program uses as one text with commas. */
 export const joinedText =
   (variable: string): Rule<string> =>
   (sources, key) => {

@@ -23,10 +23,13 @@ export interface PublicKeys {
   x: string;
 }
 
-/** How long a record stays on the nodes: other homeservers read the mailboxes of today and yesterday. */
+/**
+ * How long a homeserver's record stays on the nodes: two days and an hour, since others read its mailboxes of today and
+ * yesterday.
+ */
 const OVERLAY_MS = 2 * DAY_MS + HOUR_MS;
 const MAX_DOMAINS = 20_000;
-/** The most keys that are noted for one domain. With more than one, somebody is lying. */
+/** How many different keys are noted for one domain. There may be several, since anybody can write a record for it. */
 const MAX_CLAIMS = 4;
 const MAX_RECORD_BYTES = 16 * 1024;
 const MAX_RECORDS = 1000;
@@ -35,7 +38,7 @@ const NODES_AT_ONCE = 16;
 const FIRST_LOOK_MS = 20_000;
 /** How long after the start packets wait for homeservers' records. Then they are handled without them. */
 const NO_LOOK_MS = 60_000;
-/** How long a saved key of a domain counts: packets of that homeserver may still be on their way. */
+/** How long the saved key of another homeserver counts. Packets that it has signed may still be on their way. */
 const KEPT_MS = 30 * DAY_MS;
 
 interface Claim extends PublicKeys {
@@ -49,7 +52,7 @@ export interface DirectoryNeeds {
   identity: ServerKeys;
   domain: string;
   ownEndpoints: readonly string[];
-  /** The signing key that the domain itself once showed. */
+  /** The signing key that a homeserver has shown when it was asked directly. Null for one that never showed any. */
   knownKey: (domain: string) => string | null;
   /** Storage for the keys that `keep` saves over restarts. */
   kept: { read(domain: string): string | null; write(domain: string, text: string): void };
@@ -145,7 +148,7 @@ export function createDirectory(needs: DirectoryNeeds) {
       await exchange(node, epoch);
       hasLooked = true;
     }).catch(() => {
-      // Another node, or the next round, brings the missing records.
+      // The node did not answer. Another node, or the next round, brings its records.
     });
   }
 
@@ -154,12 +157,18 @@ export function createDirectory(needs: DirectoryNeeds) {
   return {
     learn,
     keep,
-    /** Resolves once the nodes' records have been read. False while no node has shown any. */
+    /**
+     * Waits until the nodes' records of homeservers were read. False if no node has shown any, but a minute after the
+     * start always true.
+     */
     async looked(): Promise<boolean> {
       if (!hasLooked) await within(FIRST_LOOK_MS, readAll());
       return hasLooked || performance.now() - started > NO_LOOK_MS;
     },
-    /** The keys of a domain. With `known` those that go with this signing key; else only if all records name the same. */
+    /**
+     * The keys of a domain by the nodes' records. With `known`, the record with this signing key counts; without it,
+     * all records have to name the same keys.
+     */
     keysOf(domain: string, known?: string | null): PublicKeys | null {
       const held = claimsOf(domain);
       const claim = known ? held.find(({ ed }) => ed === known) : held.length === 1 ? held[0] : undefined;

@@ -36,7 +36,9 @@ export type Placing =
 const DIRECTORY_MS = 600_000;
 const GREETING_MS = 15_000;
 const BOOTSTRAP_MS = 6 * 3_600_000;
-/** How often a homeserver without any first node looks for some. It may have started before its line was up. */
+/**
+ * How often a homeserver that knows no dead-drop node looks for some. It may have started before its network was up.
+ */
 const ALONE_MS = 5 * MINUTE_MS;
 
 export interface DeaddropNeeds extends HandOverNeeds {
@@ -48,16 +50,20 @@ export interface DeaddropNeeds extends HandOverNeeds {
   ownUrl: string;
   http: Pick<HttpClient, 'request'>;
   handled: HandledPackets;
-  /** Finds the keys of a domain in every known way; records on dead-drop nodes come last. */
+  /**
+   * Finds the keys of a homeserver by its domain. Records on dead-drop nodes count only if there is no better source.
+   */
   resolvePubkeys: (domain: string) => Promise<PublicKeys | null>;
-  /** The signing key that the domain itself once showed. */
+  /** The signing key that a homeserver has shown when it was asked directly. Null for one that never showed any. */
   knownKey: (domain: string) => string | null;
   kept: DirectoryNeeds['kept'];
   lookup?: HostLookup;
   now: () => number;
 }
 
-/** Null for a homeserver that has no first nodes, and no way to find any. */
+/**
+ * Connects this homeserver to the dead-drop nodes. Null when the settings name no first nodes, and no way to find any.
+ */
 export function createDeaddropFed(needs: DeaddropNeeds) {
   const { cfg, folder, ownUrl, http, resolvePubkeys, lookup = createHostLookup(), now, log } = needs;
   const seeds = seedsOf(cfg);
@@ -89,7 +95,10 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
   let learning = Promise.resolve();
   const ends: (() => void)[] = [];
 
-  /** Reads the nodes' records again, once a minute at most: an unknown homeserver may have a record there by now. */
+  /**
+   * Reads the records on the nodes again, to find the keys of a homeserver that is still unknown here. Does so once a
+   * minute at most.
+   */
   function learnOfServers(): Promise<void> {
     if (Math.abs(now() - askedAt) >= MINUTE_MS) {
       askedAt = now();

@@ -53,10 +53,13 @@ export function createNodeApi(peers: PeerClient) {
     },
     async announce(endpoint: string, record: ServerRecord) {
       await post(endpoint, '/directory/announce', { records: [record] }).catch(() => {
-        // The next announcement may reach this node, or another node passes the record on.
+        // The node can't be reached. It gets the record with the next announcement, or from another node.
       });
     },
-    /** False when the node refuses the packet. One that it has already, or has seen delivered, counts as taken. */
+    /**
+     * Puts a packet on the node. False when the node refuses it. A packet that the node has already, or knows to be
+     * delivered, counts as taken.
+     */
     async put(endpoint: string, drop: Drop): Promise<boolean> {
       const limits = { timeoutMs: BLOB_MS, maxBytes: PEER_ANSWER.health };
       return (await ask({ endpoint, ...putRequest(drop), ...limits })).ok === true;
@@ -80,7 +83,7 @@ export function createNodeApi(peers: PeerClient) {
     },
     async ack(endpoint: string, ack: { msgId: string; pub: string; sig: string }) {
       await post(endpoint, '/dd/ack', ack).catch(() => {
-        // The node lists the blob again at the next poll, and is told again.
+        // The node did not get the confirmation. It lists the blob again at the next poll, and is then told again.
       });
     },
     /** The recipients' confirmations that the node has for these packets, unchecked. */
@@ -98,5 +101,8 @@ export function createNodeApi(peers: PeerClient) {
   };
 }
 
-/** All functions but `ack` and `announce` throw without a usable answer. The node may have the packets all the same. */
+/**
+ * All functions but `ack` and `announce` throw when the node gives no usable answer. It may have taken a packet all the
+ * same.
+ */
 export type NodeApi = ReturnType<typeof createNodeApi>;
