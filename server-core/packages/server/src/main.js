@@ -11,10 +11,10 @@ if (!flushCompileCache || Number.parseInt(process.versions.node, 10) < 24) {
   );
   process.exit(1);
 }
-// Once all sources are kept there compiled, the compiler is not loaded any more; it would hold 30 MB for good.
+// This folder keeps the compiled sources. Later starts don't load the compiler, which would hold 30 MB for good.
 const cache = join(homedir(), '.cache', 'tarvesk');
 enableCompileCache(cache);
-// For the threads.
+// Threads find the folder by this variable.
 process.env.NODE_COMPILE_CACHE ??= cache;
 const { guardFirst } = await import('@tarvesk/updates/guard-first');
 await guardFirst(import.meta.url);

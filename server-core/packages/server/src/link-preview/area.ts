@@ -1,4 +1,4 @@
-/** Gives clients the cards of links. */
+/** Gives clients the preview cards of links. */
 import type { Area, Home } from '../runtime/home.ts';
 import { createLinkPreviews } from './previews.ts';
 import { linkPreviewRoutes } from './route.ts';

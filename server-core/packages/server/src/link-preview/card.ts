@@ -1,4 +1,4 @@
-/** The card of a link: the sender's client puts it into the encrypted message. */
+/** The preview of a link: site, title, text and picture. The sender's client puts it into the encrypted message. */
 import { isUtf8 } from 'node:buffer';
 import { type PageMeta, parseHtmlMeta } from '@tarvesk/client/link-preview';
 import type { Fetched } from './fetch-limited.ts';
@@ -16,7 +16,7 @@ export interface LinkPreviewCard {
   image?: CardImage;
   /** What the link leads to. Absent for a web page. */
   kind?: 'image' | 'video';
-  /** The kind of a picture for which no thumbnail could be made. */
+  /** The format of the picture, if no thumbnail could be made of it. */
   nothumb?: ImageKind;
   author?: string;
   provider?: 'youtube';
@@ -52,6 +52,6 @@ function textOf(body: Buffer, ctype: string): string {
   }
 }
 
-/** A page's title, description and picture. They are copies: as parts of the page they would keep it in memory. */
+/** Reads a page's title, description and picture. They are copied out of the page, which would else stay in memory. */
 export const readPage = ({ body, url, ctype }: Fetched): PageMeta | undefined =>
   structuredClone(parseHtmlMeta(textOf(body, ctype), url));

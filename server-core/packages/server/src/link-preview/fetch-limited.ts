@@ -1,4 +1,7 @@
-/** Fetches pages and pictures that users link to, and nothing of the networks around this server. */
+/**
+ * Fetches the pages and pictures that users link to. Private addresses are refused, else a link could reach the
+ * networks around this server.
+ */
 import { isIP } from 'node:net';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { HttpClient, HttpReply } from '@tarvesk/platform';
@@ -10,7 +13,7 @@ const MAX_REQUESTS = 4;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const LOCAL_NAME = /(^localhost|\.local|\.internal|\.lan)$/;
 
-/** The short texts of the debug log, by the code of the HTTP client's error. */
+/** What the debug log says of a failed request, by the error code of the HTTP client. */
 const REASONS: Record<string, string> = {
   PRIVATE_ADDRESS: 'private',
   ENOTFOUND: 'nxdomain',

@@ -20,7 +20,7 @@ export interface Reduced {
  * source never stands in memory as a whole, and its rows may come in any order.
  */
 export function createReducer(source: Pick<Pixels, 'width' | 'height'>, maxSide: number) {
-  /** So many pixels of the source lie along the side of a new one. */
+  /** How many pixels of the source one new pixel is wide and high. */
   const k = Math.max(1, Math.max(source.width, source.height) / maxSide);
   const reduced = (side: number): number => Math.max(1, Math.round(side / k));
   const [width, height] = [reduced(source.width), reduced(source.height)];

@@ -61,7 +61,10 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
       .catch(() => ({}));
   }
 
-  /** Adds its picture to a page's card. The page itself isn't passed on: it would stay in memory while the picture loads. */
+  /**
+   * Adds the picture to a page's card. The page itself isn't passed on, else it would stay in memory while the picture
+   * loads.
+   */
   const withPicture = async (
     { imageUrl, ...card }: PageMeta,
     request: CardRequest,
@@ -109,7 +112,8 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
         if (env.TARVESK_PREVIEW_DEBUG) log(`[preview] ${link} ${reasonOf(error)}`);
         return null;
       });
-      // A card whose picture came too late isn't kept: a server with less to do makes it next time.
+      // A card whose picture took too long isn't kept: a server that is less busy can make it with its picture next
+      // time.
       if (!isLate) cache.set(link, { card });
       return card;
     },

@@ -1,4 +1,4 @@
-/** The card of a link, for the client that shows it. */
+/** Gives the sender's client the preview card of a link. */
 import { MAX_ADDRESS } from '@tarvesk/wire';
 import { get, type Route, refuse } from '../http/route.ts';
 import type { Services } from '../services.ts';

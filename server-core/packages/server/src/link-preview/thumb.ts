@@ -6,7 +6,9 @@ import type { Thumb, ThumbJob } from './thumb-worker.ts';
 
 const THUMB = 320;
 const MAX_PIXELS = 40_000_000;
-/** Decoders hold whole rows: a picture of one endless row would take a gigabyte. */
+/**
+ * The longest side of a picture that is decoded. Decoders hold whole rows, and one endless row would take a gigabyte.
+ */
 const MAX_SIDE = 65_535;
 /** The longest time for one picture. No photo takes so long, but a file that was made to keep the server busy. */
 const DECODE_MS = 10_000;
@@ -20,7 +22,10 @@ export interface ThumbRequest {
 }
 
 export type { Thumb };
-/** `late`: there was no time for the thumbnail. Undefined: the picture can't be read. */
+/**
+ * The thumbnail, or why there is none. `unsupported`: this server can't decode the format. `late`: the time was up.
+ * Undefined: the picture is broken or too large.
+ */
 export type ThumbResult = Thumb | { unsupported: ImageKind } | { late: ImageKind } | undefined;
 export type SafeThumb = (bytes: Buffer) => Promise<ThumbResult>;
 
@@ -56,7 +61,7 @@ export function createThumbs({ codecsOk, now, maxSide = THUMB, decodeMs = DECODE
     const made = inTurn([userId], async () => (now() < deadline ? decodeAside(job, decodeMs) : late)).catch(
       () => late,
     );
-    // A picture that can't be read gives undefined too, so the answer is wrapped.
+    // The thumbnail is wrapped in an object, since undefined alone means that the time is up.
     const inTime = await within(
       Math.max(0, deadline - now()),
       made.then((thumb) => ({ thumb })),

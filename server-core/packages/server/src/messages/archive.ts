@@ -44,7 +44,10 @@ export function createArchive({
   intake,
   archiveMaxBytes = numberFromEnv('TARVESK_ARCHIVE_MAX_BYTES', USUAL_MAX_BYTES, LEAST_MAX_BYTES),
 }: Pick<Services, 'store' | 'intake'> & { archiveMaxBytes?: number }) {
-  /** By user, the archive's size when it was last counted and all that was written since: never less than it really has. */
+  /**
+   * By user, the archive's size when it was last counted, and all that was written since. What was deleted since is
+   * still in it.
+   */
   const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });
 
   async function stats(userId: string): Promise<{ count: number; bytes: number; head: number }> {
@@ -56,7 +59,7 @@ export function createArchive({
     return { count, bytes, head };
   }
 
-  /** The archive is counted again only when its remembered size would refuse a write. */
+  /** Gives the size of a user's archive. It is counted again only when the remembered size would refuse a write. */
   async function archiveSize(userId: string): Promise<number> {
     const known = sizes.get(userId);
     return known !== undefined && known <= archiveMaxBytes ? known : (await stats(userId)).bytes;

@@ -16,7 +16,7 @@ interface Deletion {
 
 interface Deleted {
   readonly affected: number;
-  /** The peer's homeserver was told. */
+  /** True when the peer's homeserver was told. */
   readonly forwarded?: true;
   /** The answer of the room, if the message is a post there. */
   readonly post?: RoomOpResult;
@@ -33,8 +33,8 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
   }
 
   /**
-   * The homeserver holds no copy of the message. One may still be on its way from a device of the user, and is kept back from now
-   * on. Returns how many scheduled copies were dropped.
+   * Keeps back a message of which the homeserver has no copy: one may still be on its way from a device of the user.
+   * Returns how many scheduled copies were dropped.
    */
   function forbid(me: string, deletion: Deletion): number {
     const { msgId, peer } = deletion;
@@ -47,8 +47,8 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
   }
 
   /**
-   * The room's homeserver decides first, and tells the members: only its journal knows the ids of posts. What is no post there is
-   * a message of which each member has a copy.
+   * Deletes a message in a room. The room's homeserver is asked first, since only its journal knows the ids of posts.
+   * If the message is no post, each member has a copy of it, and these are deleted.
    */
   async function deleteInRoom(me: string, { msgId, roomId }: Deletion): Promise<Deleted> {
     const post = await rooms.clientRoomOp('channel-delete', me, { roomId, msgId });
@@ -60,7 +60,8 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
     const outcome = notices.performDelete(msgId, me, roomId);
     if (isGone && !outcome.ok) throw notAllowed();
     const affected = logged(me, msgId, roomId, outcome);
-    // The deletion is noted for the user, also when he is no member of the room, and takes room of his.
+    // A note of the deletion is stored even for a user who is no member of the room. So it counts among what the user
+    // stores.
     if (affected === 0 && isGone) intake.needful.take(payerOf(rules, me), { msgId, roomId });
     store.takeAway(me, msgId, roomId, me);
     return isGone && affected > 0 ? { affected } : { affected, post };

@@ -15,7 +15,7 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
       await notices.deliverEdit(edit);
       return true;
     } catch (error) {
-      // The other recipients still get the edit.
+      // An envelope that can't be passed on doesn't keep the edit from the other recipients.
       log(`правка: ${errorMessage(error)}`);
       return false;
     }
@@ -46,7 +46,7 @@ export function createEdit({ store, intake, rooms, notices, now, log }: Messages
         if (isBarred(rooms, envelope, userId)) continue;
         if (!(await passOn({ editedAt, ...envelope, from: userId, msgId, edit: true }))) lost++;
       }
-      // The client sends all of it again. Where the edit has arrived, that changes nothing.
+      // The client sends the whole edit again. For recipients who have it already, that changes nothing.
       if (lost > 0) throw new AppError('Правка сохранена не для всех, повторите позже', { status: 503 });
     },
   };

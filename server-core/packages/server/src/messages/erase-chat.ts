@@ -15,11 +15,17 @@ interface Leftovers {
 }
 
 export function createEraseChat({ store, intake, notices, now, log }: MessagesNeeds) {
-  /** The chat is erased on the user's own side by then, whether the peer's homeserver answers or not. */
+  /**
+   * Waits until the peer's homeserver has answered. Its failure is only logged: on the user's own side the chat is
+   * erased.
+   */
   const tellPeer = (notice: Promise<void>): Promise<void> =>
     notice.catch((error: unknown) => log(`собеседник не уведомлён: ${errorMessage(error)}`));
 
-  /** Tells no other device of the user: several of them clean up, and each would have the others begin again. */
+  /**
+   * Deletes listed messages without telling the user's other devices. Several of them clean up at once, and each notice
+   * would have the others begin again.
+   */
   async function eraseLeftovers(userId: string, chat: Leftovers): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
     const { before, ...ahead } = await eraseAhead(store, userId, null, { msgIds, seqs });
@@ -42,14 +48,15 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     store.logDel('conv-purge', { userId, target: peer, n: removed, detail });
     if (everyone && peer) {
       const ids = [...new Set([...msgIds, ...purged.msgIds])];
-      // The user's own side is erased by now. If this fails, the client asks again, and only the peer's side is left.
+      // The user's own side is erased by now. If the peer's homeserver can't be told, the request fails, and the client
+      // repeats it.
       await notices.routeConvPurge(peer, userId, ids, mediaIds, until);
     }
     return { removed, seq, at };
   }
 
   return {
-    /** With `more` the chat was erased before, and only the listed rest of it goes. */
+    /** With `more`, an earlier request has erased the chat, and only the listed messages and files are deleted. */
     async eraseChat(userId: string, fields: Fields): Promise<object> {
       const chat = {
         peer: nonEmpty(fields.peer),
@@ -60,7 +67,8 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       if (chat.peer === userId) {
         throw new AppError('Избранное нельзя стереть этим запросом', { status: 400 });
       }
-      // All listed ids are noted, also unknown ones, so that a late copy of such a message is kept back. Positions need no note.
+      // The database notes all listed ids, even of unknown messages, so that late copies are kept back. These notes
+      // count among what the user stores. Positions need none.
       intake.needful.take(userPays(userId), { ...chat, seqs: [] });
       // Files go first: on a full disk the database needs their room.
       const everyone = fields.everyone !== false;
@@ -85,7 +93,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       if (!peer || peer === userId) throw new AppError('Нужен peer', { status: 400 });
       if (ttl !== '' && !isValidRetention(ttl)) throw new AppError('Недопустимый срок', { status: 400 });
       const change = { ttl, owner: userId, at: now() };
-      // The setting is stored for any peer, also one that doesn't exist, so it takes room of the user's.
+      // The setting is stored even for a peer who doesn't exist. So it counts among what the user stores.
       intake.needful.take(userPays(userId), { peer, ...change });
       const { ok, current } = store.setDmRetention(userId, peer, change);
       // The peer's homeserver must know who makes the change, also when it switches auto-delete off.

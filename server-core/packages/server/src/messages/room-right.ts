@@ -5,8 +5,8 @@ import type { RoomDispatcher } from '../room-ops/index.ts';
 export const NOT_IN_ROOM = 'Вы не участник этой комнаты';
 
 /**
- * Tells whether the user may not write into a room of this homeserver. Other rooms are judged at their own. What a user tells his
- * own devices about a room reaches nobody in it.
+ * Whether a room of this homeserver refuses what the user writes. Rooms of other homeservers are not judged here, and
+ * copies for the user's own devices always pass.
  */
 export const isBarred = (
   rooms: Pick<RoomDispatcher, 'mayPost'>,

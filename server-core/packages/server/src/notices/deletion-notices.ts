@@ -1,5 +1,5 @@
 /**
- * Tells users that a message was deleted: their devices, or their homeserver if it is another one.
+ * Tells a user's devices that a message was deleted, or the user's homeserver if it is another one.
  *
  * Another homeserver may only report deletions in its own rooms, and in direct chats with its own users.
  */
@@ -54,7 +54,7 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
   function isFrom(chat: string, userId: string, { msgId, roomId, envelope }: HistoryEntry): boolean {
     const place = roomId ?? (envelope ? chatOf(userId, envelope) : userId);
     if (place !== userId) return place === chat || rules.domainOf(place) === chat;
-    // The user's own message names no chat. The copy of another member tells the room.
+    // A copy for the user's own devices names no chat. The room is found by another member's copy.
     const isSame = (copy: HistoryEntry) => copy.roomId !== null && copy.envelope?.from === userId;
     return (store.findMessage(msgId ?? '', isSame)?.roomId ?? chat) === chat;
   }
@@ -65,14 +65,14 @@ export function createDeletionNotices({ store, storage, live, delivery, rules, r
 
     async routeDeletion(userId: string, deletion: Deletion): Promise<void> {
       const { peer, ...message } = deletion;
-      // This homeserver may have several domains. The request is signed in the name of the other person's one, since no
-      // other is believed.
+      // The request is signed in the name of the other person's domain, since the user's homeserver believes no other
+      // about the chat. This homeserver may have several domains.
       const options = { isAfterthought: true, ...(peer && { as: peer }) };
       const body = { to: userId, ...message, ...(peer && { from: peer }) };
       if (!(await routeAway(userId, 'delete', body, options))) deliverDeletion(userId, deletion);
     },
 
-    /** Asks the peer's homeserver to delete a direct message. It may have the only copy. */
+    /** Asks the peer's homeserver to delete a direct message. The only copy may be there. */
     askToDelete(peer: string, msgId: string, requester: string) {
       const body = { msgId, from: requester, to: peer };
       return routeAway(peer, 'delete-request', body, { isAfterthought: true });

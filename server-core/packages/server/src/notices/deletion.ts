@@ -47,7 +47,7 @@ export function createDeletion(
   function isIn({ roomId, envelope }: HistoryEntry, chat: string, requester: string): boolean {
     if (roomId || !envelope) return roomId === chat;
     const parties = partiesOf(envelope);
-    // A copy that names nobody else belongs to Favourites, or to a room: older clients have stored those so.
+    // Older clients have stored copies that name only the user. They belong to Favourites or to a room.
     if (parties.length === 1) return parties[0] === requester && (chat === requester || isRoom(chat));
     return parties.includes(chat);
   }
@@ -65,7 +65,10 @@ export function createDeletion(
       ? { msgId, roomId, author, gone: true }
       : { msgId, roomId, peer: parties.find((party) => party !== userId) ?? userId };
 
-  /** Members of a group, whose homeservers may have copies of its messages. Posts of a channel stand in its journal alone. */
+  /**
+   * The members of a group, since their homeservers may have copies of its messages. Nobody for a channel, whose posts
+   * stand in its journal alone.
+   */
   function membersOf(roomId: string): string[] {
     const room = store.getRoom(roomId);
     return room?.type === 'group' ? participantsOf(room) : [];
@@ -81,7 +84,7 @@ export function createDeletion(
     try {
       rooms.unpinDeleted(roomId, msgId);
     } catch {
-      // The message is deleted, even if its pin stays.
+      // A pin that can't be removed doesn't stop the deletion.
     }
   }
 
@@ -101,8 +104,8 @@ export function createDeletion(
     const other = roomId && store.findMessage(msgId, (copy) => copy.roomId === roomId);
     if (roomId && !other) unpin(roomId, msgId);
     const elsewhere = [...new Set(roomId ? [author, ...membersOf(roomId)] : parties)].filter(isElsewhere);
-    // Some homeservers know messages by their ids alone, and would delete an older message of the room with the same
-    // id. So they are not told.
+    // The room has an older message with the same id. Other homeservers are not told then: some know messages by their
+    // ids alone, and would delete that one.
     if (!other || other.seq > seq)
       for (const userId of elsewhere) void routeDeletion(userId, noticeFor(userId, message));
     return [...told, ...elsewhere];
@@ -139,7 +142,7 @@ export function createDeletion(
       }
       if (done.size > 0) return { ok: true, affected: told.size };
 
-      // The message itself may be on the other homeserver only, and its files here.
+      // No copy of the message was found here. Its files may be here all the same.
       if (chat && !isRoom(chat)) storage.removeOfMessage(chatNamed(requester, chat), msgId);
       if (store.findMessage(msgId, isMeant)) return { ok: false, code: 403 };
       if (chat && isRoom(chat)) followElsewhere(msgId, chat, requester);

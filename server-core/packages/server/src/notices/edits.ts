@@ -6,7 +6,10 @@ import { chatOf } from '../store/index.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts } from './types.ts';
 
-/** An edit may be on its way for so long. One that claims to be older must not get round the time limit for edits. */
+/**
+ * The longest time that an edit may be on its way. One that claims to be older must not get round the time limit for
+ * edits.
+ */
 const LONGEST_WAY_MS = 30 * 86_400_000;
 
 export function assertEditable(sentAt: number, now: number): void {
@@ -26,7 +29,8 @@ export function createEdits(needs: NoticeParts) {
     Boolean(edit.roomId) && store.originalAt(edit, { userId: edit.to, isRoomBound: true }) !== null;
 
   /**
-   * An edit of an unknown message is shown as a new one. So whoever may not write to the recipient may not edit either.
+   * Whether the edit is dropped. Devices show an edit of an unknown message as a new one, so an author whom the
+   * recipient has blocked can't send edits either.
    */
   const isUnwelcome = (edit: Envelope, byRoom: boolean): boolean =>
     delivery.recipientGone(edit.to) !== null ||
@@ -48,11 +52,11 @@ export function createEdits(needs: NoticeParts) {
     return edit.to === edit.from || writtenAt - sentAt <= EDIT_WINDOW_MS;
   }
 
-  /** Whether the edit would bring a message into a room from somebody who is not in it. */
+  /** Whether somebody who is not in the room would bring a message into it by this edit. */
   const isFromOutside = async (edit: Envelope, byRoom?: boolean): Promise<boolean> =>
     !isRead(edit) && delivery.isOutsider(edit, byRoom);
 
-  /** `roomBound` is set when the room's homeserver has sent the edit, and not the author's. */
+  /** Stores an edit for a user of this homeserver. `roomBound`: the room's homeserver has sent it, not the author's. */
   function editLocal(edit: Envelope, { roomBound = false } = {}): boolean {
     const { to, msgId, toDevice } = edit;
     const editedAt = Math.min(now(), numberOr(edit.editedAt, now()));

@@ -5,8 +5,8 @@ import type { FederationPostOptions, FederationResult } from '../federation/inde
 import type { NoticesNeeds } from './types.ts';
 
 /**
- * After so long the caller goes on, and the notice waits in the outbox. Whoever tells many users of a slow homeserver
- * would otherwise hold the later notices in memory, where a crash loses them.
+ * How long a caller waits for the answer once the notice stands in the outbox. While a slow homeserver answers, notices
+ * for further users would only be in memory, where a crash loses them.
  */
 export const WRITTEN_MS = 200;
 

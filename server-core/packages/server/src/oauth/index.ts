@@ -48,7 +48,7 @@ export function createOAuth(needs: OAuthNeeds) {
     /** Removes logins, codes and tokens that are over. */
     prune() {
       for (const kind of ['req', 'code', 'pend']) store.oauthPrune(kind, HOUR_MS);
-      // Access tokens are written once and last equally long.
+      // All access tokens last equally long and are never changed. So their age tells which are over.
       store.oauthPrune('atok', ACCESS_TTL * 1000);
     },
   };

@@ -1,15 +1,18 @@
-/** How many logins may begin in a minute. Nobody has proven who he is yet. */
+/** Limits how many logins begin in a minute. Somebody who begins one has not proven yet who he is. */
 import { BoundedMap, MINUTE_MS } from '@tarvesk/basics';
 
 const FROM_ADDRESS = 20;
-/** At the provider, and at the user's own homeserver: strangers can type anybody's name. */
+/**
+ * How often a minute a user's name may be typed at the provider, and how often providers may ask the user's devices.
+ * Strangers can type anybody's name.
+ */
 const [FOR_USER, PROMPTS] = [5, 10];
 const MAX_NAMES = 10_000;
 
 export type LoginPaces = ReturnType<typeof createLoginPaces>;
 
 export function createLoginPaces(now: () => number) {
-  /** Refused tries count as well. */
+  /** Allows `most` tries a minute for each name. Refused tries count as well. */
   function atMost(most: number) {
     const tries = new BoundedMap<string, number[]>({ max: MAX_NAMES, ttlMs: MINUTE_MS, now });
     return (name: string): boolean => {

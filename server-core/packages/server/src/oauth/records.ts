@@ -11,7 +11,7 @@ export interface Site {
   /** A data URI. */
   logo: string | null;
   public: boolean;
-  /** The site is under test: a return address lies on its developer's machine. */
+  /** A site under test has a return address on its developer's machine. */
   test: boolean;
   /** Null for a site that cannot keep a secret. */
   secretHash: string | null;
@@ -31,7 +31,9 @@ export interface PassedProfile {
   picture: string | null;
 }
 
-/** What a site asked for when it sent its visitor. The code that answers it bears the same. */
+/**
+ * What a site asks for when it sends a visitor to sign in. The login keeps it, and so does the code that the site gets.
+ */
 interface Asked {
   client_id: string;
   redirect_uri: string;
@@ -90,7 +92,7 @@ export interface Grant {
   client_id: string;
   scopes: string[];
   profile: boolean;
-  /** The picture as the site last got it. It stands here once, and not in each refresh token. */
+  /** The picture that the site got last. It is kept here, and not in each refresh token. */
   picture?: string | null;
   firstAt: number;
   lastAt: number;
@@ -122,7 +124,7 @@ export interface Table<T> {
 }
 
 export function createTables(store: OAuthNeeds['store']) {
-  /** Nothing else writes records of these kinds, so they are read without a check. */
+  /** Only this file writes records of these kinds, so they are read without a check. */
   function table<T extends object>(kind: string): Table<T> {
     const put: Table<T>['put'] = (id, record, owner = null) => {
       const { id: _id, _owner, _at, ...data } = record as Fields;

@@ -7,14 +7,14 @@ import type { PresenceNeeds, PresenceView } from './types.ts';
 /** A device in use reports every 40 seconds, and counts as active for this long. */
 const ACTIVE_TTL = 75_000;
 const MAX_DEVICES = 20;
-/** Clients may ask for users who don't exist, so the list needs an end. */
+/** How many users are remembered. Clients may ask for any number of users who don't exist. */
 const MAX_REMEMBERED_USERS = 100_000;
 
 const HIDDEN: PresenceView = { online: false, lastSeen: 0, hidden: true };
 export const UNKNOWN: PresenceView = { online: false, lastSeen: 0, unknown: true };
 
 export function createLocalPresence({ store, live, now }: PresenceNeeds) {
-  /** For each user's devices the time of the last report, or 0 once the device has gone to the background. */
+  /** By user and device, when the device last reported that it is in use. 0 once it has gone to the background. */
   const lastActive = new Map<string, Map<string, number>>();
   const _presClient = new BoundedMap<string, boolean>({ max: MAX_REMEMBERED_USERS });
   const flagKey = (userId: string) => `presc:${userId}` as const;
@@ -28,7 +28,7 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
     try {
       flagged = Boolean(store._meta(flagKey(userId)));
     } catch {
-      // The database can't be read. Until the client's next report its open sockets count.
+      // The database can't be read. Until the client's next report, the user counts as online while a socket is open.
     }
     _presClient.set(userId, flagged);
     return flagged;
@@ -40,7 +40,7 @@ export function createLocalPresence({ store, live, now }: PresenceNeeds) {
     try {
       store._meta(flagKey(userId), '1');
     } catch {
-      // The database can't be written. After a restart the client's next report sets the mark again.
+      // The database can't be written. After a restart, the client's next report notes it again.
     }
   }
 

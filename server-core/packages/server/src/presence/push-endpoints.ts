@@ -25,7 +25,7 @@ const MAX_CACHED_USERS = 20_000;
 /** Under this key older versions of the homeserver keep the push addresses of all users, in one text. */
 const OLDER_KEY = 'push:endpoints';
 
-/** Fails when the address must not be called. */
+/** Throws when the homeserver must not send wake-ups to the address. */
 export function assertEndpoint(endpoint: string, allowPrivate: boolean): void {
   if (endpoint.length > MAX_ADDRESS) throw refusal('endpoint слишком длинный');
   const url = URL.parse(endpoint);
@@ -36,7 +36,7 @@ export function assertEndpoint(endpoint: string, allowPrivate: boolean): void {
 }
 
 export function createPushEndpoints(store: Pick<Store, '_meta'>, now: () => number) {
-  /** Push addresses are looked up for every message, and most users have none. */
+  /** Push addresses of the last users who were looked up, also where there are none. Every message asks for them. */
   const cache = new BoundedMap<string, readonly PushDevice[]>({ max: MAX_CACHED_USERS });
 
   const read = (userId: string): SavedEndpoints =>
@@ -62,7 +62,7 @@ export function createPushEndpoints(store: Pick<Store, '_meta'>, now: () => numb
 
     add(userId: string, deviceId: string, endpoint: string): void {
       const endpoints = read(userId);
-      // Phones register at every start, mostly with the same address.
+      // Phones register at every start. An address that has not changed isn't written again.
       if (endpoints.get(deviceId)?.endpoint === endpoint) return;
       endpoints.delete(deviceId);
       endpoints.set(deviceId, { endpoint, ts: now() });
@@ -75,7 +75,10 @@ export function createPushEndpoints(store: Pick<Store, '_meta'>, now: () => numb
       if (kept.size < endpoints.size) save(userId, kept);
     },
 
-    /** Forgets an ended account in the list of older versions: an operator who goes back to one would wake its phones. */
+    /**
+     * Takes an ended account off the list that older versions read. An operator who goes back to one would wake its
+     * phones.
+     */
     forgetOlder(userId: string): void {
       const older = Object.entries(fieldsOf(parseJson(store._meta(OLDER_KEY) ?? '')));
       const others = older.filter(([key]) => !key.startsWith(`${userId}\0`));

@@ -1,4 +1,4 @@
-/** Whether users of other homeservers are online, as those tell it. */
+/** Whether users of other homeservers are online. Their homeservers are asked. */
 import { BoundedMap } from '@tarvesk/basics';
 import { isSuccess } from '@tarvesk/platform';
 import { FEDERATION, type Fields, fieldsOf } from '@tarvesk/wire';
@@ -7,7 +7,10 @@ import type { PresenceNeeds } from './types.ts';
 const REMOTE_PRES_TTL = 60_000;
 const SCHED_ONLINE_POLL_MS = 60_000;
 const REQUEST_MS = 2000;
-/** A scheduled message can wait longer for this answer than somebody who looks at a room's online count. */
+/**
+ * The longest wait for an answer on which a scheduled message depends. It may be longer than for a room's online count,
+ * at which somebody looks.
+ */
 const PEER_REQUEST_MS = 10_000;
 const BATCH = 500;
 const SINGLE_QUESTIONS = 30;
@@ -30,11 +33,11 @@ export function createRemotePresence({ rules, federation, now }: PresenceNeeds) 
 
   const remember = (userId: string, online: boolean) => _remotePres.set(userId, { online, at: now() });
 
-  /** Asks without a signature: older homeservers know no other question about presence. */
+  /** Asks for one user's presence without a signature. Older homeservers know no other question about it. */
   const askOpenly = (userId: string, timeoutMs: number) =>
     federation.askHome(userId, 'presence', { timeoutMs });
 
-  /** A user's presence as his homeserver shows it to the viewer. Null when that gave no answer. */
+  /** A user's presence as his homeserver shows it to the viewer. Null when the homeserver gave no answer. */
   async function presenceAway(
     userId: string,
     viewer: string | null,

@@ -7,7 +7,7 @@ import type { RoomParticipants } from './types.ts';
 
 const ROOM_ONLINE_TTL = 30_000;
 const WAIT_FOR_SERVERS_MS = 2500;
-/** Other homeservers are asked for at most this many participants. Larger rooms are counted from what is known. */
+/** Other homeservers are asked for at most this many participants. In larger rooms, their last answers count. */
 const MAX_ASKED_USERS = 2000;
 const MAX_REMEMBERED_ROOMS = 10_000;
 
@@ -28,7 +28,7 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
   const isOnline = (userId: string): boolean =>
     rules.isLocal(userId) ? local.isSeenOnline(userId) : remote.wasOnline(userId);
 
-  /** Counts from what is known, without asking other homeservers. */
+  /** Counts the people who are online, as far as this homeserver knows. Asks no other one. */
   const roomOnlineCount = (room: RoomParticipants | null): number =>
     room ? roomUsers(room).filter(isOnline).length : 0;
 
@@ -40,7 +40,10 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
     return roomOnlineCount(room);
   }
 
-  /** Asks other homeservers first. After a post many readers open the room at once, and share one question. */
+  /**
+   * Counts the people who are online, and asks other homeservers first. After a post many readers open the room at
+   * once, and share the answer.
+   */
   async function roomOnlineCountFresh(room: RoomParticipants | null): Promise<number> {
     if (!room) return 0;
     const known = _roomOnline.get(room.id);

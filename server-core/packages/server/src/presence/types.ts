@@ -5,7 +5,7 @@ export interface PresenceView {
   online: boolean;
   lastSeen: number;
   hidden?: boolean;
-  /** The user's homeserver doesn't tell. */
+  /** The viewer isn't told whether the user is online, for example since the user has blocked him. */
   unknown?: true;
 }
 

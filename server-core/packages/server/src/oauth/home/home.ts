@@ -28,7 +28,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       client: readCard(event.client),
       scopes: listOf(event.scopes).slice(0, MAX_SCOPES).map(asText),
       options: listOf(event.options).slice(0, MAX_OPTIONS).map(Number),
-      // The provider's clock may be wrong: the request could be over at once, or never.
+      // The provider's clock may be wrong, and its time would end the request at once, or never.
       expiresAt: now() + OAUTH_REQ_TTL,
       qr: Boolean(event.qr),
     };
@@ -46,7 +46,9 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
   }
 
   return {
-    /** Asks the user's devices. Throws when there is no such user, or when he wants no such requests. */
+    /**
+     * Asks the user's devices to confirm a login. Throws when the user doesn't exist or has forbidden such requests.
+     */
     receiveLoginRequest(event: Fields): void {
       const user = asText(event.user);
       if (!rules.isLocal(user)) throw new AppError('Не наш пользователь', { status: 403 });
@@ -110,7 +112,8 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       const asked = { reqId, nonce, user };
       const reply = await askProvider(provider, 'oauth-login-claim', user, asked, 'Сервер входа недоступен');
       if (reply.status !== 200) return reply;
-      // Named as the app has asked for it: the provider could otherwise have the user answer another login.
+      // Provider and request id are those that the app has named. Otherwise a provider could have the user answer
+      // another login.
       const request = { ...readEvent(fieldsOf(reply.body)), provider, reqId };
       keep(user, request);
       return new Reply(200, { ...request, user });

@@ -34,7 +34,7 @@ export function createAuthorize({ tables, providerDomain, now }: OAuthParts) {
     const clientId = query.get('client_id') ?? '';
     const site = tables.sites.get(clientId);
     if (!site) return errorPage(res, 'Сайт не зарегистрирован в Тарвеске (неверный client_id).');
-    // An address that the site has not registered may be anybody's: the visitor stays here.
+    // A return address that the site has not registered may be anybody's. So the visitor is not sent there.
     const address = query.get('redirect_uri') ?? '';
     if (!site.redirects.includes(address)) {
       return errorPage(res, 'Адрес возврата не совпадает с зарегистрированным для этого сайта.');

@@ -22,7 +22,7 @@ function credentials(request: IncomingMessage, form: Form): [id: string, secret:
       const [id = '', secret = ''] = text.split(':').map(decodeURIComponent);
       return [id, secret];
     } catch {
-      // The header can't be read. The form may still have them.
+      // The header can't be read. The site may have put its name and secret into the form as well.
     }
   }
   return [form.client_id ?? '', form.client_secret ?? ''];

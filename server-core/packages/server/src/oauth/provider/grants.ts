@@ -26,7 +26,7 @@ export function createGrants({ store, tables }: OAuthParts) {
 
   function revoke(user: string, clientId: string): number {
     grants.remove(grantId(user, clientId));
-    // A login that is under way would still give the site lasting tokens, and no list would show them.
+    // Logins that are under way end as well. They would still give the site lasting tokens, which no list would show.
     for (const kind of ['req', 'code', 'atok']) store.oauthDelOfClient(kind, clientId, user);
     return store.oauthDelOfClient('rtok', clientId, user);
   }

@@ -78,7 +78,7 @@ export function createLoginStart(needs: StartNeeds) {
       const reqId = asText(req);
       const request = liveRequest(reqId, 'Запрос устарел — начните вход на сайте заново');
       const user = userIdOf(asText(typed));
-      // The page asks again when it has lost the first answer.
+      // The page has lost the first answer and asks again. It gets the same number.
       if (request.status === 'sent' && request.user === user) return { ok: true, num: request.num };
       if (request.status !== 'new') throw new AppError('Запрос уже отправлен', { status: 409 });
       if (!ADDRESS.test(user)) {
@@ -89,7 +89,8 @@ export function createLoginStart(needs: StartNeeds) {
       }
 
       const { num, options } = numbersToPick();
-      // Stored before the wait: a second start or a scanned code would otherwise come between.
+      // The new status is stored before the homeserver is asked. Meanwhile a second start or a scanned QR code is
+      // refused.
       const sent = requests.change(reqId, request, { user, num, options, status: 'sent' });
       try {
         await dispatchLogin(reqId, sent, user);
@@ -110,8 +111,8 @@ export function createLoginStart(needs: StartNeeds) {
     },
 
     /**
-     * The user has scanned the page's code, and confirms one number. A stranger may have shown him the code of another page:
-     * his app names the site, and he has to look at it.
+     * A user has scanned the page's QR code, and gets one number to confirm. A stranger may have shown him the code of
+     * another page, so his app names the site.
      */
     claimQr(user: string, body: Fields): LoginRequestEvent {
       const reqId = asText(body.reqId);

@@ -24,7 +24,7 @@ const ESCAPES: Record<string, string> = {
 export const escapeHtml = (value: string | null | undefined): string =>
   (value ?? '').replace(/[&<>"']/g, (character) => ESCAPES[character] ?? '');
 
-/** `inner` is markup. */
+/** Writes a page. `inner` is HTML, and is not escaped. */
 export function page(res: ServerResponse, status: number, title: string, inner: string): typeof WRITTEN {
   res.writeHead(status, HEADERS);
   res.end(`<!doctype html>
@@ -49,7 +49,7 @@ export function errorPage(res: ServerResponse, reason: string): typeof WRITTEN {
 }
 
 export function redirect(res: ServerResponse, location: string): typeof WRITTEN {
-  // Headers take no letters of other scripts. A parsed address has them encoded.
+  // A header can't hold letters of other scripts, such as Cyrillic ones. A parsed address has them encoded.
   res.writeHead(302, { location: URL.parse(location)?.href ?? location, 'cache-control': 'no-store' }).end();
   return WRITTEN;
 }

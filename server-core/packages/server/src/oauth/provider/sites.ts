@@ -42,7 +42,7 @@ export function createSites({ store, rules, intake, tables, issuer, now, log }: 
   function create(user: string, body: Fields): object {
     const fields = readSiteFields(body);
     requireRoom(user);
-    // Users elsewhere count as their homeserver, which could make up any number of names.
+    // The site of a user elsewhere counts as stored by his homeserver, which could make up any number of users.
     intake.records.take(payerOf(rules, user), fields);
     const id = `tk_${rnd(12)}`;
     const secret = body.public ? null : rnd(32);

@@ -30,7 +30,8 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
   function redeemCode({ id, site }: Caller, form: Form): Reply {
     const name = form.code ?? '';
     const code = tables.codes.get(name);
-    // The code goes before any check: somebody who stole it has one try, and then the site notices.
+    // The code is removed before it is checked. Somebody who has stolen it gets one try, and the site notices when its
+    // own one fails.
     tables.codes.remove(name);
     if (!code || code.client_id !== id || now() >= code.exp) {
       return invalidGrant('Код неверный, устарел или уже использован');
@@ -43,7 +44,10 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
     return tokens({ ...code, clientId: id, alg: algOf(site) });
   }
 
-  /** Gives new tokens for a refresh token. Those of an account that has ended are deleted with it. */
+  /**
+   * Gives new tokens for a refresh token. The account isn't looked up, since its refresh tokens are deleted when it
+   * ends.
+   */
   function refresh({ id, site }: Caller, form: Form): Reply {
     const name = sha(form.refresh_token ?? '');
     const token = tables.refreshTokens.get(name);
@@ -51,7 +55,7 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
     if (!token || !user || token.client_id !== id) return invalidGrant();
     tables.refreshTokens.remove(name);
     const { scope } = token;
-    // Tokens of earlier releases have the picture in them.
+    // Refresh tokens of earlier releases hold the picture themselves.
     const picture = token.profile?.picture ?? tables.grants.get(grantId(user, id))?.picture ?? null;
     const profile = token.profile && { ...token.profile, picture };
     return tokens({ user, clientId: id, scope, profile, alg: algOf(site) });

@@ -16,7 +16,7 @@ interface Login {
   scope: string;
   profile: PassedProfile | null;
   alg: Algorithm;
-  /** Only the first tokens of a login have these. */
+  /** These three are set only for the first tokens of a login. */
   nonce?: string | null;
   assertion?: string | null;
   authTime?: number;
@@ -53,8 +53,8 @@ export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
       auth_time: login.authTime ?? iat,
       ...userClaims(user),
       ...(nonce && { nonce }),
-      // Without the picture: many sites keep these claims in a cookie, which would be too large. They fetch it by the access
-      // token.
+      // The ID token has no picture. Many sites keep it in a cookie, which would be too large, and fetch the picture by
+      // the access token.
       ...profileClaims(profile && { ...profile, picture: null }),
       ...(assertion && { home_assertion: assertion }),
       at_hash: b64u(sha256(accessToken).subarray(0, 16)),
@@ -62,7 +62,10 @@ export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
     return jwt(claims, alg, keys);
   }
 
-  /** Stores the refresh token. The picture stands once in the grant: sites leave a token behind at each login. */
+  /**
+   * Stores a refresh token. The picture is kept once, in the user's grant: sites leave a refresh token behind at each
+   * login.
+   */
   function keepRefreshToken(token: string, { user, clientId, scope, profile }: Login): void {
     const id = grantId(user, clientId);
     const grant = tables.grants.get(id);
