@@ -9,7 +9,7 @@ export interface Credential {
 export interface PhraseCredential extends Credential {
   /** When the phrase was set. */
   at?: number;
-  /** A phrase that a new device has set opens the account only from then on. */
+  /** Set when a new device has set the phrase. The phrase opens the account only from this time on. */
   opensAt?: number;
 }
 
@@ -29,7 +29,7 @@ export interface AccountRecord extends Credential {
   isAdmin?: boolean;
   createdAt: number;
   updatedAt?: number;
-  /** The network in which the account was made, as `networkName` calls it. Set when anybody could register. */
+  /** The short name of the network in which the account was made. Missing if registration needed an invitation code. */
   network?: string;
   /** The credential of the recovery phrase. */
   seedCred?: PhraseCredential | null;

@@ -14,8 +14,8 @@ type NewAccount = Credential & Partial<AccountRecord>;
 
 const MAX_KNOWN = 100_000;
 /**
- * Accounts share their network's room on the disk only while they are so young. Nobody registers a month ahead to take
- * all the room.
+ * Accounts younger than this share the disk space of one user if they were made in the same network. Otherwise somebody
+ * could fill the disk with many new accounts.
  */
 const NEW_MS = 30 * DAY_MS;
 
@@ -52,8 +52,8 @@ export const accountOps = (core: StoreCore) => {
     hasAccount: (userId: string): boolean => originOf(userId) !== null,
 
     /**
-     * The network in which the account was made lately, and null for older accounts. Otherwise all pupils of a school
-     * would share one person's room for ever.
+     * The network in which a new account was made. Null for older accounts: otherwise all pupils of a school would
+     * share one user's disk space for ever.
      */
     cameFrom(userId: string): string | null {
       const { network = null, since = 0 } = originOf(userId) ?? {};

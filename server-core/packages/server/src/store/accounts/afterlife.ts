@@ -22,7 +22,7 @@ export interface Tombstone {
 
 type Duty = Record<string, unknown> & { owner: string; at: number };
 
-/** Older releases stored far more than a user's devices can read. */
+/** The most that a trustee's devices read about digital legacies. Older releases stored far more. */
 const DUTIES_BYTES = 1024 * 1024;
 
 export const afterlifeOps = (core: StoreCore) => {
@@ -34,7 +34,10 @@ export const afterlifeOps = (core: StoreCore) => {
 
     /** The users who have set up a digital legacy. */
     legacyOwners: (): string[] => core._texts`SELECT userId FROM accounts WHERE (${raw(LEGACY)}) IS NOT NULL`,
-    /** The trustees of all living owners, who have agreed to be ones. */
+    /**
+     * Each trustee who has accepted, with the owner of the digital legacy. Owners whose accounts have ended are left
+     * out.
+     */
     trustees: (): { trustee: string; owner: string }[] =>
       core._all`SELECT json_extract(value, '$.userId') AS trustee, accounts.userId AS owner
         FROM accounts, json_each(accounts.data, '$.legacy.trustees')
@@ -60,7 +63,7 @@ export const afterlifeOps = (core: StoreCore) => {
     deletedSince: (at: number): string[] =>
       core._texts`SELECT userId FROM tombstones WHERE at >= ${at} AND coalesce(state, '') != 'memorial'`,
 
-    /** An earlier record is replaced as a whole. */
+    /** Stores the record of an ended account. An earlier record is replaced as a whole. */
     putTombstone(userId: string, fields: Partial<Tombstone> = {}): void {
       const { userId: _, at, reason, state, ...others } = fields;
       core._run`REPLACE INTO tombstones (userId, at, reason, state, data)

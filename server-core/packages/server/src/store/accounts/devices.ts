@@ -6,7 +6,7 @@ import { reading } from '../database/columns.ts';
 import { jsonOrNull, num, orNull, readJson, type StoreCore, text, toJson } from '../database/core.ts';
 import { tokHash } from './token-hash.ts';
 
-/** What others may know of a device: enough to encrypt for it. The times would tell them when the user is active. */
+/** What other users may see of a device: enough to encrypt for it. Times would tell them when its user is active. */
 const KEYS = {
   deviceId: String,
   /** The device's published key bundle, as its client made it. */
@@ -29,7 +29,8 @@ function toRecord(row: Row): DeviceRecord {
 
 export const deviceOps = (core: StoreCore) => {
   /**
-   * Clients publish their devices at each connection. So the devices that were published longest ago are out of use.
+   * Deletes the devices that were published longest ago when a user has too many. Clients publish their device at each
+   * connection, so these are out of use.
    */
   function evictBeyondLimit(userId: string, published: string): void {
     const active = core._all`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0
@@ -50,7 +51,7 @@ export const deviceOps = (core: StoreCore) => {
     ): void {
       const now = core.now();
       core._tx(() => {
-        // When a device signs itself out, its last token is kept. Now that it has a new one, the old one is deleted.
+        // A device that signed itself out has come back with a new token. The last one, kept until now, goes.
         core._run`DELETE FROM tokens WHERE userId = ${userId} AND deviceId IN (
           SELECT deviceId FROM devices WHERE userId = ${userId} AND deviceId = ${deviceId} AND revoked = 1)`;
         core._run`INSERT INTO devices (userId, deviceId, bundle, name, addedAt, updatedAt, revoked, info)
@@ -72,7 +73,7 @@ export const deviceOps = (core: StoreCore) => {
       core._all`SELECT ${toOwn.names}, info FROM devices
         WHERE userId = ${userId} AND revoked = 0`.map(toRecord),
 
-    /** The same devices with their keys alone, for everybody else. */
+    /** The user's devices with their keys alone, as others may see them. */
     deviceKeysOf: (userId: string) =>
       core._all`SELECT ${toKeys.names} FROM devices WHERE userId = ${userId} AND revoked = 0`.map(toKeys),
 
@@ -80,9 +81,8 @@ export const deviceOps = (core: StoreCore) => {
       core._texts`SELECT deviceId FROM devices WHERE userId = ${userId} AND revoked = 0`,
 
     /**
-     * Signs out a device and ends its logins. False when it was signed out before. `token` is the caller's: when a
-     * device signs itself out, its token stays stored, and proves later that the same device comes back. It opens
-     * nothing.
+     * Signs out a device and ends its logins. False when it was signed out before. A device that signs itself out gives
+     * its `token`: nobody can sign in with that any more, but it proves later that the same device comes back.
      */
     revokeDevice: (userId: string, deviceId: string, token = ''): boolean =>
       core._tx(() => {

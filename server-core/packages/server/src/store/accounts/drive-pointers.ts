@@ -36,13 +36,13 @@ const toPin = reading({
 /** A copy of the pointer to a user's backup, for the case that the user's own homeserver is lost. */
 const toMirror = reading({
   pointer: jsonOrNull,
-  /** The copy is given only to a caller with the same token. */
+  /** A caller gets the copy only with this token. */
   token: text,
   at: num,
 });
 
 export const drivePointerOps = (core: StoreCore) => ({
-  /** Sets the list of chunks, and gives its length. Callers must refuse a drive that belongs to another user. */
+  /** Sets the chunks that a drive must hold, and gives their number. Callers must refuse a drive of another user. */
   putDrivePin(driveId: string, userId: string, chunkIds: readonly unknown[]): number {
     const valid = new Set(chunkIds.map(String).filter(isHex64));
     const chunks = [...valid].slice(0, MAX_PINNED_CHUNKS);
@@ -76,7 +76,7 @@ export const drivePointerOps = (core: StoreCore) => ({
   getDriveManifest: (userId: string, slot?: string | null): unknown =>
     readAccount(core, userId)?.[manifestField(slot)] ?? null,
 
-  /** False when the stored copy is newer. */
+  /** Stores a copy of a user's pointer. False when the stored one is newer. */
   putDriveMirror(
     userId: string,
     slot: string | null | undefined,

@@ -114,8 +114,8 @@ export const eraseOps = (core: StoreCore) => {
       ),
 
     /**
-     * Erases the rest in steps, and gives the number of rows after each. Posts in rooms, messages that others have
-     * received and websites that the user has registered stay.
+     * Erases in steps what `endAccount` and `deleteRoom` have left, and gives the number of rows after each. Posts in
+     * rooms, messages that others have received and websites that the user has registered stay.
      */
     *eraseRest(id: string): Generator<number> {
       if (isRoom(id)) for (const table of ROOM_TABLES) yield* eraseRows(table, 'roomId', id);
@@ -140,7 +140,7 @@ export const eraseOps = (core: StoreCore) => {
           core._has`SELECT 1 FROM ${raw(table)} WHERE roomId = ${roomId} LIMIT 1 OFFSET ${ROOM_ROWS_AT_ONCE}`;
         if (isRoom(roomId) && ROOM_TABLES.some(isLarge)) core._meta(restOf(roomId), '[]');
         else for (const table of ROOM_TABLES) core._run`DELETE FROM ${raw(table)} WHERE roomId = ${roomId}`;
-        // Keys of closed sections are stored under "room/section". In the order of texts "0" follows "/".
+        // Keys of closed sections are stored under "room/section". "0" comes right after "/", so this finds them all.
         core._run`DELETE FROM channel_keys WHERE roomId >= ${`${roomId}/`} AND roomId < ${`${roomId}0`}`;
         core._run`DELETE FROM channel_secrets WHERE roomId = ${roomId}`;
       });

@@ -1,7 +1,7 @@
 /** The hash of a login token, as the database has it. */
 import { hash } from 'node:crypto';
 
-/** Each request needs the same hash several times. */
+/** The last token with its hash, since each request needs the same hash several times. */
 let last = { token: '', hash: '' };
 
 /** Only hashes are stored, so that nobody can sign in with a copy of the database. */

@@ -11,8 +11,8 @@ import type { Store } from '../index.ts';
 import { readJson, type StoreCore } from './core.ts';
 
 /**
- * Added to the last number of a room where that lies above the present time in seconds: the clock is behind, or the
- * room has had more than one post a second.
+ * How many numbers a room skips if its last one is already above the present time in seconds: the clock is behind, or
+ * the room has had more than one post a second.
  */
 const SKIPPED = 100_000;
 
@@ -73,7 +73,10 @@ function putOffDeletions(store: Store): void {
   }
 }
 
-/** Without this, devices would take new messages and events for old ones and never show them. It may run twice. */
+/**
+ * Prepares a restored database. Without this, devices would take new messages and events for ones that they have seen,
+ * and never show them. It may run twice.
+ */
 export function prepareRestored(core: Store): void {
   // The time in seconds lies above the numbers of all posts and keys that devices have seen, also after several
   // restores. Milliseconds would exceed 2^32, and JavaScript objects keep larger number keys in no order.
@@ -86,8 +89,8 @@ export function prepareRestored(core: Store): void {
     core.seq = Math.max(core.seq, core.now());
     core.keepSeq();
     putOffDeletions(core);
-    // Tells devices that the missing post numbers are no expired posts: else they would delete these posts, which they
-    // alone still have.
+    // The backup lacks the latest posts, which devices still have. This mark says that no post has expired: otherwise
+    // devices would delete them.
     core._run`INSERT OR IGNORE INTO meta (k, v) SELECT 'outlived:' || id, '1' FROM rooms`;
     core._run`INSERT INTO meta (k, v)
       SELECT 'rseq:' || roomId, iif(max(rseq) < ${lowest}, ${lowest}, max(rseq) + ${SKIPPED}) FROM (
@@ -101,8 +104,8 @@ export function prepareRestored(core: Store): void {
       const stored = core._get`SELECT data FROM rooms WHERE id = ${id}`;
       const room = readJson<RoomRecord | null>(stored?.data, null);
       if (!room) continue;
-      // The new time makes devices ask for the room again. Otherwise host apps would go on showing the later view that
-      // the restore has undone.
+      // The new time makes devices ask for the room again. Otherwise host apps would go on showing changes that the
+      // restore has undone.
       const changedAt = core.now();
       const text = JSON.stringify({ ...skipEpochs(room, lowest), changedAt });
       core._run`UPDATE rooms SET data = ${text}, updatedAt = ${changedAt} WHERE id = ${id}`;

@@ -36,7 +36,8 @@ const job = every('checkpoint', CHECKPOINT_MS, () => {
   seen = version.get()?.data_version;
   const { log, checkpointed } = move.get() ?? {};
   const pages = Number(log);
-  // While a backup reads the log, it can't start anew. What has gathered by the end of the backup is moved here first.
+  // While a backup reads the log, the log can't start anew and may grow by gigabytes. This thread moves most of that,
+  // so that the homeserver's own connection has little left to do.
   if (pages >= LOG_PAGES && checkpointed === log) {
     move.get();
     parentPort?.postMessage('rest');
@@ -49,5 +50,5 @@ const job = every('checkpoint', CHECKPOINT_MS, () => {
   if (!isBusy) end();
 });
 
-// A thread ends by itself when it listens for nothing.
+// Listening for the message also keeps the thread running. Without a listener it would end by itself.
 parentPort?.once('message', end);

@@ -4,12 +4,12 @@ import { Worker } from 'node:worker_threads';
 import { errorMessage, every, HOUR_MS } from '@tarvesk/basics';
 import type { Database } from '@tarvesk/platform';
 
-/** When no thread has moved the log's pages, the homeserver's own connection moves them at this number. */
+/** At this number of pages in the log the homeserver's own connection moves them, if no thread has done it before. */
 const LOG_PAGES = 16_000;
 const SQLITE_DEFAULT_PAGES = 1000;
 
 const LOOK_MS = 1000;
-/** A thread holds 20 MB, and starts once so many rows have changed: some 35 messages. */
+/** After this many changed rows, some 35 messages, a thread starts. It isn't kept, since it takes 20 MB of memory. */
 const ENOUGH_ROWS = 400;
 
 interface Checkpoints {
@@ -27,7 +27,7 @@ export function startCheckpoints(
   const leaveUntil = (pages: number) => database.once(`PRAGMA wal_autocheckpoint = ${pages}`).get();
   const changedRows = () => Number(database.prepare('SELECT total_changes() AS rows').get()?.rows);
   let running: { worker: Worker; ended: Promise<unknown> } | null = null;
-  // -1 has the first look move what an earlier run has left in the log.
+  // -1 lets a thread start after an hour even without changes, to move what an earlier run has left in the log.
   let [moved, at] = [-1, now()];
 
   function begin() {
@@ -39,7 +39,8 @@ export function startCheckpoints(
         // The disk may be full. The thread asks again.
       }
     });
-    // After a backup there may be gigabytes in the log, which the homeserver's own connection must not move.
+    // After a backup there may be gigabytes in the log. If the homeserver's own connection moved them, all messages
+    // would wait.
     worker.once('online', () => leaveUntil(0));
     worker.unref();
     const ended = once(worker, 'exit')

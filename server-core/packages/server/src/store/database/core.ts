@@ -55,13 +55,13 @@ export class StoreCore {
   isDamaged = false;
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
-  /** For each shared commit that the disk is still writing, the last number before it. */
+  /** The shared commits that the disk is still writing, each with the last history number before it. */
   readonly #unsafe = new Set<{ readonly after: number }>();
-  /** Since when a request to the disk has had no answer. */
+  /** Since when the disk has owed an answer. Infinite when it owes none. */
   #askedAt = Number.POSITIVE_INFINITY;
   /**
-   * `#unawaited`: how many changed rows no answer to a client waits for. `#safe`: how many of the others are safe on
-   * the disk.
+   * `#unawaited` counts changed rows for which no answer to a client waits, such as last-seen times. `#safe` counts
+   * those of all other rows that are safe on the disk.
    */
   #unawaited = 0;
   #safe = 0;
@@ -71,7 +71,8 @@ export class StoreCore {
     this.log = log;
     this.dbPath = dbPathFor(path);
     if (path) mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-    // A start writes a little. On a full disk it would fail, and nobody could sign in to delete anything.
+    // On a full disk the reserve file is deleted first. Otherwise the homeserver couldn't start, and nobody could sign
+    // in to delete anything.
     if (path && hasNoRoom(this.dbPath)) reserveOf(this.dbPath).freeReserve();
     this.database = new Database(this.dbPath);
     this.database.db.exec(`PRAGMA cache_size = -${CACHE_KB}`);
@@ -104,7 +105,7 @@ export class StoreCore {
   /** Prepares a statement that runs many times, each time with other values. */
   _p(sql: string): StatementSync {
     const statement = this.database.prepare(sql);
-    // A query with this very text may have switched the statement to arrays.
+    // Queries of the same text share a statement, and another one may have switched it to arrays.
     statement.setReturnArrays(false);
     return statement;
   }
@@ -193,7 +194,7 @@ export class StoreCore {
   }
 
   /**
-   * Runs work in one transaction with everything else that comes before the disk is free. Resolves when it is safe on
+   * Runs `work` in one transaction with all other writes of this turn of the event loop. Resolves when they are safe on
    * the disk.
    */
   readonly _together: SharedCommit;
@@ -275,8 +276,8 @@ export class StoreCore {
   }
 
   /**
-   * Saves the last number that was given out. Each deletion from a numbered table calls it in its transaction, since
-   * the rows that are left may end with a lower number.
+   * Saves the last history number. Each deletion from a numbered table calls this in its transaction: if the newest row
+   * goes, its number would be given out again after a restart.
    */
   keepSeq(): void {
     this._meta('seq', String(this.seq));
@@ -286,7 +287,7 @@ export class StoreCore {
     try {
       this.keepSeq();
     } catch {
-      // The database is closed already, or the disk is full. Every deletion has saved the number before.
+      // The database is closed already, or the disk is full. The last deletion has saved the number.
     }
     try {
       this.#logSync?.close();
@@ -320,7 +321,10 @@ export const textOrNull = (value: SQLOutputValue | undefined): string | null =>
 /** A stored text; NULL reads as an empty one. */
 export const text = (value: SQLOutputValue | undefined): string => textOrNull(value) ?? '';
 
-/** Older releases stored objects of any depth, and `JSON.stringify` fails on very deep ones. */
+/**
+ * A stored object that is nested deeper counts as missing. Older releases stored objects of any depth, and
+ * `JSON.stringify` fails on very deep ones.
+ */
 const MAX_DEPTH = 1000;
 
 /** A stored JSON text; NULL or an unreadable text gives the default. */

@@ -9,8 +9,8 @@ interface NumberedRows {
 }
 
 /**
- * Gives the lowest number from which on no row is older than `at`. Times grow with the numbers, so halving finds it:
- * walking through all rows would hold up everybody.
+ * Gives the lowest number from which on no row is older than `at`. Times grow with the numbers, so a binary search
+ * finds it. To walk through all rows would hold up everybody.
  */
 export function firstSince(
   core: StoreCore,

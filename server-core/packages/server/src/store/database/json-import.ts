@@ -38,7 +38,7 @@ export function importJsonFile(core: StoreCore): void {
   }
 
   try {
-    // The file still has the token of every login in plain text.
+    // The old file stays, but only its owner may read it: it has the token of every login in plain text.
     chmodSync(path, 0o600);
     renameSync(path, `${path}.migrated`);
   } catch {

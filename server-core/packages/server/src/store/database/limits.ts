@@ -3,7 +3,7 @@ import type { Row } from '@tarvesk/platform';
 import type { StoreCore } from './core.ts';
 import type { Sql } from './sql.ts';
 
-/** While a page is read, nobody else is served. Clients ask for the next page as long as there is more. */
+/** The most bytes in one page. Nobody else is served while it is read, and clients ask for the next one anyway. */
 export const PAGE_BYTES = 2 * 1024 * 1024;
 
 export const bytesOf = (text: unknown): number => Buffer.byteLength(String(text ?? ''));

@@ -1,15 +1,15 @@
-/** A power cut, or a database file that was deleted, may have lost events that devices have already confirmed. */
+/** Keeps devices from missing events after the database has lost its last ones, as in a power cut. */
 import type { Database } from '@tarvesk/platform';
 
 /** The tables whose row numbers devices confirm: events such as edits and receipts, and comments. */
 const COUNTED = ['queues', 'comments'] as const;
 
-/** Far more numbers than are given out between two writes to the disk. */
+/** At least so many numbers are skipped: far more than are given out between two writes to the disk. */
 const PERHAPS_LOST = 10_000;
 
 /**
- * Skips the numbers of lost events. A new event with such a number would count as confirmed, and devices would never
- * show it. A homeserver gives out far fewer than a thousand numbers a second, so the time in milliseconds lies above
+ * Skips numbers that lost events may have had. Devices have confirmed those, and would never show a new event with such
+ * a number. A homeserver gives out far fewer than a thousand numbers a second, so the time in milliseconds lies above
  * all of them.
  */
 export function skipLostNumbers(database: Database, now: number): void {

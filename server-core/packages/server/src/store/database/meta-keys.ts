@@ -3,11 +3,11 @@
 const SERVER_KEYS = [
   /** The last number given out: history, room posts and the archive count together. */
   'seq',
-  /** Up to which history number copies of room and account keys that nobody needs were deleted. */
+  /** The history number up to which unneeded copies of room and account keys were deleted. */
   'keys-pruned',
   /** The time, noted each minute. It also shows that the database can be written. */
   'checked-at',
-  /** When the homeserver was off for more than a day. */
+  /** The times for which the homeserver was off for more than a day. */
   'pauses',
   /** When the database was last restored from a backup. */
   'restored-at',
@@ -21,12 +21,12 @@ const SERVER_KEYS = [
   'admin:cfg:unreadable',
   /** The user ids that the administrators' names in the configuration stood for when they were first read. */
   'admin:names',
-  /** The user ids that these names stood for at the last start. */
+  /** The user ids that the administrators' names in the configuration stood for at the last start. */
   'admin:named',
   /** The push addresses of all users' phones, as older releases keep them. */
   'push:endpoints',
   'relaySecret',
-  /** The secret by which accounts name the network that they were made in. */
+  /** The secret from which the short names of networks are made. */
   'networks-key',
   'stats_delivered_total',
   'legacy-log',
@@ -40,7 +40,7 @@ const SERVER_KEYS = [
   'backup:identity',
   /** The backups that lie on the distributed drive. */
   'backup:drive',
-  /** Up to which time the drive's nodes were told of deleted accounts. */
+  /** The drive's nodes know of all accounts that were deleted before this time. */
   'drive:ended',
 ] as const;
 
@@ -54,7 +54,7 @@ const PREFIXES = {
     'presc:',
     /** The push addresses of the user's phones. */
     'wake:',
-    /** The former recovery phrase, which is valid until the new one is. */
+    /** The former recovery phrase. It stays valid until the new one is. */
     'phrase:',
   ],
   /** The tables from which an ended account still has rows to be deleted. */
@@ -66,7 +66,10 @@ const PREFIXES = {
     'rseq:',
     /** When a post of the room was last edited or moved. */
     'edited:',
-    /** The number behind the last post that was deleted for its age. Before it only kept posts are left. */
+    /**
+     * The number after the last post that was deleted for its age. Below it only posts are left that auto-delete
+     * spares.
+     */
     'outlived:',
     /** For a group of another homeserver: after which time its messages are deleted here, and which are kept. */
     'away-period:',
@@ -77,8 +80,9 @@ const PREFIXES = {
     'listed:',
   ],
   /**
-   * What is known of another homeserver: its signing key; the key that it showed over TLS; the same with the key for
-   * sealing; the two that only the network's records name; whether it was reached over TLS.
+   * What is known of another homeserver. `fedkey`: its signing key. `fedkey-tls`: the signing key that it showed over
+   * TLS. `fedkey-pair`: that key with the one for sealing. `fedkey-told`: both keys as the network's records name them.
+   * `fed-tls`: whether it was reached over TLS.
    */
   domain: ['fedkey:', 'fedkey-tls:', 'fedkey-pair:', 'fedkey-told:', 'fed-tls:'],
   /** What the administrator's own drives report. Older releases also keep packs here, and what each drive must hold. */

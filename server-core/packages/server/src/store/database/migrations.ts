@@ -37,13 +37,13 @@ const MIGRATIONS: readonly Migration[] = [
 
 interface MigrateOptions {
   readonly migrations?: readonly Migration[];
-  /** The release that opens the database, for the homeserver itself. Tools leave it out. */
+  /** The version of the homeserver that opens the database. Tools give none. */
   readonly version?: string;
 }
 
 /**
- * Makes each change in one transaction with its mark. It is made once, and again if an older release has written to the
- * database since.
+ * Makes each change that is not marked as made, and marks it in the same transaction. If an older release has written
+ * to the database since, all changes are made again.
  */
 export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: MigrateOptions = {}): void {
   // A developer who goes back to an older checkout has the same version number. The number of known changes tells the
@@ -67,7 +67,7 @@ export function migrate(core: StoreCore, { migrations = MIGRATIONS, version }: M
  */
 function completeLogins(core: StoreCore): void {
   core._tx(() => {
-    // All texts but those that begin with "h:", as ranges of the key.
+    // Hashes begin with "h:". The two ranges find all other tokens without reading every row.
     const plain = core._all`SELECT token FROM tokens WHERE token < 'h:' OR token >= 'h;'`;
     for (const { token } of plain) {
       if (typeof token !== 'string') continue;
@@ -109,7 +109,10 @@ function storeOutboxAsRows(core: StoreCore): void {
   core._run`DELETE FROM meta WHERE k = 'outbox'`;
 }
 
-/** The old lists stay. Without them an older release would have the administrator's drives delete what they hold. */
+/**
+ * The old lists of the cold tier stay. If an older release came back and found none, it would have the administrator's
+ * drives delete what they hold.
+ */
 function storeColdListsAsRows(core: StoreCore): void {
   const { listChunks } = coldChunkOps(core);
   const { putPack } = coldPackOps(core);
@@ -128,7 +131,7 @@ function storeColdListsAsRows(core: StoreCore): void {
   }
 }
 
-/** The old list stays. Without it an older release would wake no phone. */
+/** The old list of push addresses stays. If an older release came back and found none, it could wake no phone. */
 function storeEndpointsAsRows(core: StoreCore): void {
   const older = Object.entries(readJson<Record<string, unknown>>(core._meta('push:endpoints'), {}));
   const byUser = Map.groupBy(older, ([key]) => key.slice(0, key.indexOf('\0')));
@@ -159,8 +162,9 @@ function keepSignsOfLife(core: StoreCore): void {
 }
 
 /**
- * Older releases let a new device's requests wait for a while. Now a user whom an administrator removed is signed out,
- * an administrator's shorter period holds, and a new recovery phrase opens the account after a day.
+ * In older releases some changes by a new device took effect only after a while. Here they do: a user whom an
+ * administrator removed is signed out, an administrator's shorter period holds, and a new recovery phrase opens the
+ * account after a day.
  */
 function endTrials(core: StoreCore): void {
   core._run`DELETE FROM tokens WHERE userId IN (
@@ -175,7 +179,7 @@ function endTrials(core: StoreCore): void {
 }
 
 /**
- * Older releases note only when an edit was written. It may have arrived as late as edits are accepted, so that time is
+ * Older releases noted when an edit was written, but not when it arrived. The latest time at which it was accepted is
  * taken.
  */
 function nameRoomsOfEdits(core: StoreCore): void {

@@ -19,7 +19,7 @@ export const LEGACY = member('data', 'legacy');
 export const POST_HEAD =
   "CASE WHEN json_valid(data) THEN json_extract(data, '$.msgId', '$.del', '$.sec') ELSE '[]' END";
 
-/** The domain of the user to whom somebody has written. */
+/** The domain of the person to whom a user has written. */
 export const PEER_DOMAIN = "lower(substr(peer, instr(peer, ':') + 1))";
 
 /** The line of a request that waits for another homeserver. Requests of one line are sent in their order. */

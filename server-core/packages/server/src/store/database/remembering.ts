@@ -1,4 +1,4 @@
-/** Caches records that nearly every request reads and hardly any changes. */
+/** Caches records that nearly every request reads and that rarely change. */
 import type { StoreCore } from './core.ts';
 
 const CHANGES = ['INSERT', 'UPDATE', 'DELETE'] as const;
@@ -43,7 +43,7 @@ export function remembering<Key extends readonly string[], Found>(
     const held = known.get(text);
     if (held !== undefined) return held;
     const found = read(...key);
-    // What a running transaction shows may still be undone.
+    // While a transaction changes the table, nothing is cached: the change may still be undone.
     if (found === null || isChanging) return found;
     known.set(text, found);
     total += sizeOf(found);

@@ -14,7 +14,7 @@ export function reserveOps({ path, dbPath }: StoreCore) {
   return {
     keepReserve: () => void (path && keepReserve()),
 
-    /** Runs `work`, and on a full disk once more with the room of the reserve. */
+    /** Runs `work`. If the disk is full, deletes the reserve file and runs it once more. */
     async makingRoom<T>(work: () => Promise<T>): Promise<T> {
       try {
         return await work();

@@ -139,7 +139,7 @@ const INDEXES: Record<string, string> = {
   idx_arch_u: 'ON archive (userId, useq)',
   idx_arch_c: 'ON archive (userId, chat, at) WHERE del = 0',
   idx_arch_live: 'ON archive (userId, octet_length(blob), useq) WHERE del = 0',
-  // Rows of one room lie in the order in which they were made, so the newest are found without sorting.
+  // In this index a room's reactions lie in the order of their last change, so the latest are found without sorting.
   idx_cr_room: 'ON channel_reactions (roomId)',
   idx_cm_msg: 'UNIQUE ON comments (roomId, msgId)',
   // The deletion mark is in the index, so that comments are counted without being read.
@@ -169,8 +169,8 @@ const INDEXES: Record<string, string> = {
   idx_pin_user: 'ON drive_pin (userId)',
   idx_peers_peer: 'ON peers (peer)',
   idx_peers_domain: `ON peers (${PEER_DOMAIN}, userId)`,
-  // All by which the chat and the device of a message are known. With it, finding a quiet chat in a long history reads
-  // no other message.
+  // This index holds all that tells the chat and the device of a message. So a quiet chat in a long history is found
+  // without reading other messages.
   idx_hist_chats: `ON history (userId, seq, toDevice, roomId, (${SENDER}), (${CHAT_PEER}))`,
 };
 
@@ -191,11 +191,11 @@ export function applySchema(database: Database, log: (line: string) => void = ()
 
 function applyIndex(database: Database, name: string, covered: string, log: (line: string) => void): void {
   const [unique, on] = covered.startsWith('UNIQUE ') ? ['UNIQUE ', covered.slice(7)] : ['', covered];
-  // SQLite keeps the text of the statement as it was written, so it can be compared.
+  // SQLite keeps the statement that made an index. If its text differs, the index is of an older release.
   const sql = `CREATE ${unique}INDEX ${name} ${on}`;
   const row = database.once("SELECT sql FROM sqlite_schema WHERE type = 'index' AND name = ?").get(name);
   if (row?.sql === sql) return;
-  // An operator who takes the homeserver for stuck and restarts it makes it begin again.
+  // Tells the operator why the start takes so long. After a restart the index would be built from the beginning.
   if (row) log('база данных перестраивается для новой версии: большая — несколько минут, не прерывайте');
   try {
     database.transaction(() => database.db.exec(`DROP INDEX IF EXISTS ${name}; ${sql}`));

@@ -16,8 +16,8 @@ export type Inserted = SQLInputValue | Sql;
 export const isValue = (one: Inserted): one is SQLInputValue => !(one instanceof Sql);
 
 /**
- * Inserted values are bound, never written into the text; only `Sql` parts are. A limit is written `${limit} + 0`,
- * since SQLite would plan the statement anew each time for a limit that is a bound value alone.
+ * Puts a statement together. Inserted values are bound and never become part of its text; only `Sql` parts do. A limit
+ * is written `${limit} + 0`: for a bound value alone SQLite would plan the statement anew each time.
  */
 export function sql(parts: TemplateStringsArray, ...inserted: readonly Inserted[]): Sql {
   let text = parts[0] ?? '';

@@ -5,13 +5,13 @@ import { num, type StoreCore, safePosition } from '../database/core.ts';
 /** Clients without a device id share one position. */
 const slot = (deviceId: string | null | undefined): string => String(deviceId ?? '').slice(0, MAX_DEVICE_ID);
 
-/** The id of the last warning that the user's devices had got by that time. */
+/** The id of the newest warning that the account had at the time `by`. */
 export const lastWarning = (core: StoreCore, userId: string, by: number): number =>
   core._number`SELECT max(id) FROM queues WHERE kind = 'account' AND userId = ${userId} AND at <= ${by}`;
 
 /**
- * How far a login has confirmed the warnings, by the stored form of its token. It counts for the login and not for the device: a
- * thief may sign in under a device's name, and would confirm in its place.
+ * How far a login has confirmed the account's warnings. `login` is the hash of its token. The device id doesn't count
+ * here: a thief could sign in under the name of the user's device, and confirm warnings in its place.
  */
 export const heardBy = (core: StoreCore, login: string): number =>
   core._number`SELECT heard FROM tokens WHERE token = ${login}`;

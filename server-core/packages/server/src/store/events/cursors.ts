@@ -5,7 +5,10 @@ import { moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 
 type Device = string | null | undefined;
 
-/** How far back a restored device gets its events again: at the time of its backup it may not have confirmed the last ones. */
+/**
+ * A device that was restored from a copy gets events again from this long before its last message: it may not have
+ * confirmed the last ones when the copy was made.
+ */
 const UNCONFIRMED_MS = 3_600_000;
 
 export function cursorOps(core: StoreCore) {
@@ -20,14 +23,14 @@ export function cursorOps(core: StoreCore) {
       moveCursor(core, userId, deviceId, 'ack', seq),
     /** The id of the newest event of all users. */
     lastQueued: (): number => core._number`SELECT seq FROM sqlite_sequence WHERE name = 'queues'`,
-    /** `login`: the login that confirms, by the stored form of its token. */
+    /** `login` is the token hash of the login that confirms. */
     ackQueue: (userId: string, deviceId: Device, kind: QueueKind, id: unknown, login?: string): number =>
       kind === 'account' && login
         ? noteHeard(core, login, id)
         : moveCursor(core, userId, deviceId, `q:${kind}`, id),
     /**
-     * To be called for a device that was restored from a copy and holds no message after `since`. Edits and deletions that it had
-     * confirmed since are given again.
+     * Gives edits and deletions once more to a device that was restored from a copy. `since` is the number of the last
+     * message that it has.
      */
     takeBackQueues(userId: string, deviceId: Device, since: number): void {
       const heldSince = core._number`SELECT at FROM history WHERE userId = ${userId} AND seq <= ${since}

@@ -22,9 +22,9 @@ import { heardBy, moveCursor, noteHeard, readCursor } from './cursor-row.ts';
 interface QueueRule {
   /** How many records are kept for a user, the newest ones. */
   readonly cap: number;
-  /** The records are kept for `LONGEST_OFF_MS`: nothing else tells a device that was off for months what has changed. */
+  /** Records are kept for `LONGEST_OFF_MS`: nothing else tells a device that was off for months what has changed. */
   readonly isKeptLong?: true;
-  /** A record replaces the waiting one with the same key, and none when the key is null. */
+  /** A new record replaces the waiting one with the same key. With null it replaces none. */
   readonly key?: (record: Fields) => string | null;
 }
 
@@ -32,7 +32,7 @@ const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${r
 
 const RULES: Record<QueueKind, QueueRule> = {
   receipt: { cap: 1000, isKeptLong: true },
-  /** Enough for a month of busy chats, with an edit for each device. */
+  /** Deletions and edits of a month of busy chats fit. Each edit has a record for every device. */
   deletion: { cap: 20_000, isKeptLong: true },
   convpurge: { cap: 1000, isKeptLong: true },
   edit: {
@@ -180,7 +180,7 @@ export function queueOps(core: StoreCore) {
 
   return {
     drainQueues,
-    /** Tells which of the kinds were cut off: a device must not confirm newer records before it has the rest. */
+    /** The kinds of which more records wait than were read. A device gets the rest before it confirms newer ones. */
     cutQueues: <Kind extends QueueKind>(
       userId: string,
       drained: Readonly<Partial<Record<Kind, readonly QueuedRecord[]>>>,
@@ -192,7 +192,7 @@ export function queueOps(core: StoreCore) {
       }),
     pushReceipt: push('receipt'),
     pushDeletion: push('deletion'),
-    /** A deletion may have to be told to thousands. Until that is done, it stands in a record without a user. */
+    /** Notes a deletion that has yet to be told to its users, who may be thousands. The record belongs to no user. */
     oweDeletion: (deletion: OwedDeletion): number => push('deletion')('', deletion),
     owedDeletions: (): (OwedDeletion & { id: number })[] =>
       core._all`SELECT id, rec FROM queues WHERE kind = 'deletion' AND userId = ''`.map(({ id, rec }) => ({
@@ -210,8 +210,8 @@ export function queueOps(core: StoreCore) {
     pushLegacyEv: push('legacy'),
     pushLoginEv: push('login'),
     /**
-     * Warns all logins of the account. `about` is the login that the warning concerns, by the stored form of its token: it isn't
-     * told, and a later warning about it replaces the waiting one.
+     * Warns all logins of the account. `about` is the token hash of the login that the warning concerns: that login
+     * isn't told, and a later warning about it replaces the waiting one.
      */
     pushWarning: (
       userId: string,

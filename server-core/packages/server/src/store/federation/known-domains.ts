@@ -11,7 +11,7 @@ export const knownDomainOps = (core: StoreCore) => ({
    * but can't bring one to the front.
    */
   closestDomains(own: string, limit: number): string[] {
-    // The rows of users who have written to somebody here are skipped in the index: they are nearly all.
+    // Nearly all rows are of people here who write to each other. Two ranges of the index leave them out.
     const writtenTo = (other: '<' | '>') =>
       sql`SELECT * FROM (SELECT ${raw(PEER_DOMAIN)} AS domain, count(DISTINCT userId) AS writers FROM peers
          WHERE ${raw(PEER_DOMAIN)} ${raw(other)} ${own} GROUP BY ${raw(PEER_DOMAIN)})`;

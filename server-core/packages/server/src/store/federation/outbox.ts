@@ -9,7 +9,7 @@ import { raw, sql } from '../database/sql.ts';
 interface Waiting {
   readonly id: string;
   readonly domain: string;
-  /** When the request was first queued. It expires by this time. */
+  /** When the request was first queued. Its age counts from then, however often it was tried. */
   readonly at: number;
   readonly attempts: number;
 }
@@ -18,7 +18,7 @@ export interface PostItem extends Waiting {
   readonly kind?: undefined;
   readonly path: string;
   readonly body: Record<string, unknown>;
-  /** The sender was told that the other homeserver is silent. */
+  /** Whether the sender was told that the other homeserver is silent. */
   readonly staleSent?: boolean;
 }
 
@@ -35,7 +35,7 @@ export type QueuedPost = PostItem & { readonly place: number };
 /** A request that changes a setting of a direct chat. */
 export type ChatSetting = Pick<PostItem, 'domain' | 'path' | 'body'>;
 
-/** `user` is empty for notices that are of no user, such as the news of a room. */
+/** A user with requests that wait for a homeserver. `user` is empty for the news of a room. */
 export interface WaitingUser {
   readonly domain: string;
   readonly user: string;
@@ -106,7 +106,7 @@ function toPost(row: Row | undefined): QueuedPost | null {
   return item && item.kind !== 'media' ? item : null;
 }
 
-/** Copies of files that wait, for all homeservers together. */
+/** How many copies of files wait to be sent ahead, for all homeservers together. */
 const MAX_COPIES = 5000;
 
 const copyBody = (mediaId: string): string => JSON.stringify({ mediaId });
@@ -123,8 +123,8 @@ export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
 }
 
 /**
- * Removes the requests of a user whose account ends. News of what the user has deleted stays. In the order of texts "?"
- * follows ">".
+ * Removes the requests of a user whose account ends. Those that wait longer than others stay, such as deletions. The
+ * range from ">" to "?" holds every payer that begins with the user id and ">".
  */
 export function removeOutboxOf(core: StoreCore, userId: string): void {
   for (const table of ['outbox', 'placed']) {
@@ -152,7 +152,7 @@ export const outboxOps = (core: StoreCore) => ({
 
   hasOutbox: (id: string): boolean => core._has`SELECT 1 FROM outbox WHERE id = ${id}`,
 
-  /** The place of the newest item; 0 when there is none. */
+  /** The place of the newest request; 0 when there is none. */
   outboxEnd: (): number => core._number`SELECT max(place) FROM outbox`,
 
   /**
@@ -207,7 +207,7 @@ export const outboxOps = (core: StoreCore) => ({
     core._has`SELECT 1 FROM outbox WHERE payer = ${from} AND domain = ${domain} AND path LIKE '%/conv-purge'
       AND body ->> '$.to' = ${to}`,
 
-  /** For a request that the other homeserver has received, by whatever way. */
+  /** Removes a request that the other homeserver has received, directly or over dead-drop nodes. */
   removeOutbox(id: string): void {
     for (const table of ['outbox', 'placed']) core._run`DELETE FROM ${raw(table)} WHERE id = ${id}`;
   },
@@ -218,7 +218,7 @@ export const outboxOps = (core: StoreCore) => ({
 
   /**
    * Removes waiting requests that a newer one replaces: older settings of the same chat, or older edits of the same
-   * message. Sent later, they would undo it.
+   * message. If they were sent later, they would undo the newer one.
    */
   removeOvertaken({ domain, path, body }: ChatSetting): void {
     for (const table of ['outbox', 'placed']) {
@@ -239,8 +239,8 @@ export const outboxOps = (core: StoreCore) => ({
   },
 
   /**
-   * Removes requests that were queued before `cutoffMs`, and gives them: a few at a time, oldest first. With `lasts`
-   * only those that wait longer than others.
+   * Removes requests that were queued before `cutoffMs`, and gives them: a few at a time, oldest first. `lasts` chooses
+   * between requests that wait longer than others, such as deletions, and all others.
    */
   pruneOutbox: (cutoffMs: number, limit = 100, lasts = false): OutboxItem[] =>
     takeExpired(core, 'outbox', { cutoffMs, limit, lasts }, toItem),

@@ -14,14 +14,14 @@ import { type ChatSetting, takeExpired } from './outbox.ts';
 /** The other homeserver looks for packets every 20 seconds, and confirms none sooner. */
 const FIRST_LOOK_MS = 20_000;
 const LOOK_TAKES_MS = 120_000;
-/** No node brings a packet again after so long. */
+/** How long a received packet is remembered. No node brings it again after that. */
 const REMEMBERED_MS = 31 * 86_400_000;
 
 const [SEND, EDIT] = [`${FEDERATION}send`, `${FEDERATION}edit`];
 
 /**
- * For each request that deletes messages, the fields by which these are known. Messages that wait are removed with
- * them: sent later, they would bring back what is deleted.
+ * For each kind of deletion, the fields that name the deleted messages. If these still wait to be sent, they are
+ * removed: sent later, they would come back.
  */
 const OVERTAKES: Readonly<Record<string, readonly ('to' | 'msgId')[]>> = {
   delete: ['to', 'msgId'],
@@ -47,7 +47,7 @@ const toPlaced = reading({
 export type PlacedItem = ReturnType<typeof toPlaced>;
 
 export const placedOps = (core: StoreCore) => ({
-  /** Moves a request from the outbox to here. False when it was no longer in the outbox. */
+  /** Moves a request from the outbox to the table `placed`. False when it was no longer in the outbox. */
   placeOutbox: (id: string, blob: string): boolean =>
     core._tx(() => {
       const moved = core._run`
@@ -81,13 +81,17 @@ export const placedOps = (core: StoreCore) => ({
   },
 
   /**
-   * A confirmation has come over the nodes. The request is kept in case its homeserver says otherwise when it is back.
+   * Notes that a message was confirmed over the nodes, but perhaps by a stranger. It is kept, and sent once the true
+   * homeserver is reached.
    */
   settlePlaced(id: string): void {
     core._run`UPDATE placed SET blob = '', checkAt = ${Number.MAX_SAFE_INTEGER} WHERE id = ${id}`;
   },
 
-  /** Messages that a user had written to another one by then, and that the other homeserver has not confirmed. */
+  /**
+   * The ids of messages that one user has written to another until the given time, and that the other homeserver has
+   * not confirmed.
+   */
   waitingMessages: (domain: string, from: string, to: string, until: number): string[] =>
     (['outbox', 'placed'] as const).flatMap((table) =>
       core._all`SELECT DISTINCT body ->> '$.msgId' AS msgId FROM ${raw(table)} WHERE payer = ${from}
@@ -106,7 +110,7 @@ export const placedOps = (core: StoreCore) => ({
   },
 
   /**
-   * Removes messages that a purge or deletion has erased. They are removed from the outbox as well: sent after the
+   * Removes waiting messages that a purge or deletion has erased, from the outbox as well. If they were sent after the
    * purge, they would count as new messages.
    */
   removeErased({ domain, path, body }: ChatSetting, signedAt: number): void {
@@ -126,8 +130,8 @@ export const placedOps = (core: StoreCore) => ({
   },
 
   /**
-   * Removes requests that were queued before `cutoffMs`, and gives them, a few at a time. With `lasts` only those that
-   * wait longer than others.
+   * Removes requests that were queued before `cutoffMs`, and gives them, a few at a time. `lasts` chooses between
+   * requests that wait longer than others, such as deletions, and all others.
    */
   prunePlaced: (cutoffMs: number, limit: number, lasts: boolean): PlacedItem[] =>
     takeExpired(core, 'placed', { cutoffMs, limit, lasts }, toPlaced),
