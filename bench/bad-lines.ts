@@ -91,8 +91,7 @@ async function measure({ photos, ...quality }: (typeof LINES)[number]): Promise<
       const { msgId } = await phone.client.sendAttachment(other.client.userId, bytes, { mime: 'image/jpeg' });
       await until(() => other.got.has(msgId));
     });
-    // A photo takes at least 2.5 round trips: one for the file, one to finish the upload, and half of one for the
-    // message.
+    // A photo takes at least 2.5 round trips: one for the file, one to finish the upload, and half of one for the message.
     add(`photo of ${kilobytes} KB`, ms, 2.5, bytes.length);
   }
 

@@ -56,16 +56,14 @@ function archive(folder: string, top: string): Buffer {
     files.map((path) => ({
       name: join(top, relative(folder, path)).replaceAll(sep, '/'),
       data: readFileSync(path),
-      // Shell scripts always get the right to be run. Windows doesn't know that right, so a release made there would
-      // lack it.
+      // Shell scripts always get the right to be run. Windows doesn't know that right, so a release made there would lack it.
       mode: path.endsWith('.sh') ? 0o100755 : statSync(path).mode,
     })),
   );
 }
 
 /**
- * Refuses a version lower than the last release: no installation would take it, and the mirrors would lose the newer
- * one.
+ * Refuses a version lower than the last release: no installation would take it, and the mirrors would lose the newer one.
  */
 export function assertNoneLower({ folder, version }: Pick<ReleaseOptions, 'folder' | 'version'>): void {
   for (const program of PROGRAMS) {

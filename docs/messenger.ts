@@ -99,10 +99,7 @@ async function load<Stored>(range: IDBKeyRange): Promise<Stored[]> {
   return answer((await database).transaction('saved').objectStore('saved').getAll(range));
 }
 
-/**
- * Stores everything or nothing. A message that is undefined in `changed` is removed; without `saved`, all of the
- * user's.
- */
+/** Stores everything or nothing. A message that is undefined in `changed` is removed; without `saved`, all of the user's. */
 async function store(
   userId: string,
   saved: Saved | null,
@@ -291,10 +288,7 @@ async function messenger(client: TarveskClient, warnings: Set<Warning>) {
 
   const underway = new Set<Message>();
 
-  /**
-   * Does what is left to do for a message. Without a connection it is tried again later, also after the page was
-   * closed.
-   */
+  /** Does what is left to do for a message. Without a connection it is tried again later, also after the page was closed. */
   async function carryOut(message: Message): Promise<void> {
     if (underway.has(message)) return;
     underway.add(message);
@@ -378,8 +372,7 @@ async function messenger(client: TarveskClient, warnings: Set<Warning>) {
   const downloads = new MediaQueue({ concurrency: 5 });
 
   async function open(file: AttachmentRecord): Promise<void> {
-    // Only the end of a file's name is shown, which tells its kind. A long one could pass for a warning of the page
-    // itself.
+    // Only the end of a file's name is shown, which tells its kind. A long one could pass for a warning of the page itself.
     const name = `“${(file.filename ?? '').slice(-30)}”`;
     const onProgress = (percent: number) => {
       notice.textContent = `${name}: ${percent} %`;
@@ -483,8 +476,7 @@ async function messenger(client: TarveskClient, warnings: Set<Warning>) {
       const name = event.deleteAt ? `On ${new Date(event.deleteAt)}.` : event.name && `“${event.name}”`;
       warn({ event: event.event, name, at: event.at ?? undefined });
     }
-    // Without a reason the homeserver just doesn't know this login, perhaps after a restore. Then the messages stay
-    // here.
+    // Without a reason the homeserver just doesn't know this login, perhaps after a restore. Then the messages stay here.
     if (event.kind === 'session-revoked') void leave(!event.reason);
     // Draws once for all events that come together, as after a holiday.
     if (isStored || isDrawing) return;

@@ -22,9 +22,7 @@ export default {
   },
   win: { target: 'nsis', icon: 'build/icon.ico' },
 
-  /**
-   * Copies the code before the program is signed. It stays plain files: the homeserver's Node.js can't read an archive.
-   */
+  /** Copies the code before the program is signed. It stays plain files: the homeserver's Node.js can't read an archive. */
   afterPack({ packager, appOutDir }) {
     cpSync(packager.projectDir, join(packager.getResourcesDir(appOutDir), 'app'), { recursive: true });
   },

@@ -1,6 +1,4 @@
-/**
- * English translations of the reasons that the application gives in Russian. A reason without one is shown as it is.
- */
+/** English translations of the reasons that the application gives in Russian. A reason without one is shown as it is. */
 const ENGLISH: readonly (readonly [cause: RegExp, text: string])[] = [
   [/^порт (.+) занят другой программой или запрещён$/, 'port $1 is in use by another program, or forbidden'],
   [/^Папка данных (.+) занята другим процессом$/, 'another program uses the data folder $1'],

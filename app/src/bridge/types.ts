@@ -18,8 +18,7 @@ export interface Saved {
 export interface Requests {
   getConfig(): PageSettings;
   /**
-   * Changes the settings that `patch` names. Its values are those of the page's fields: texts, or whether a box is
-   * checked.
+   * Changes the settings that `patch` names. Its values are those of the page's fields: texts, or whether a box is checked.
    */
   setConfig(patch: object): Promise<Saved>;
   getStatus(): Status;

@@ -54,8 +54,7 @@ process.on('unhandledRejection', (reason) => console.error('[app] unhandledRejec
 const status = () => (server ? snapshot(server) : ({ running: false } as const));
 
 if (process.send) {
-  // The homeserver ends with the application. Otherwise nobody could end it, and the next start would find its port
-  // taken.
+  // The homeserver ends with the application. Otherwise nobody could end it, and the next start would find its port taken.
   process.on('disconnect', () => void end());
   process.on('message', (message: unknown) => {
     const { cmd } = Object(message);

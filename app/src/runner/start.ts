@@ -1,6 +1,5 @@
 /**
- * Starts the homeserver with the operator's settings. While a former one is still ending, it tries again for some
- * seconds.
+ * Starts the homeserver with the operator's settings. While a former one is still ending, it tries again for some seconds.
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { AppError, errorMessage } from '@tarvesk/basics';
@@ -24,8 +23,7 @@ export function takeOverrides(env: NodeJS.ProcessEnv): Partial<Overrides> {
   try {
     return JSON.parse(text);
   } catch (error) {
-    // The homeserver must not start with default settings: it would open other ports, and keep its accounts in memory
-    // only.
+    // The homeserver must not start with default settings: it would open other ports, and keep its accounts in memory only.
     throw new AppError(`настройки сервера не читаются: ${errorMessage(error)}`);
   }
 }

@@ -8,8 +8,7 @@ export const domainOf = ({ domain }: Settings): string => domain.trim() || 'loca
 export function changeSettings(before: Settings, patch: unknown, accounts: number | null): Settings {
   const after = { ...before, ...cleanPatch(patch) };
 
-  // The former domain stays among the domains: names of accounts end with it, and no message would reach them
-  // otherwise.
+  // The former domain stays among the domains: names of accounts end with it, and no message would reach them otherwise.
   const former = domainOf(before);
   const served = [domainOf(after), ...listOf(after.domains)].map((domain) => domain.toLowerCase());
   if (accounts !== 0 && !served.includes(former.toLowerCase()))

@@ -1,6 +1,4 @@
-/**
- * The operator's settings: the default of each, the form of its values, and whether a change restarts the homeserver.
- */
+/** The operator's settings: the default of each, the form of its values, and whether a change restarts the homeserver. */
 import {
   domainName,
   type Kind,

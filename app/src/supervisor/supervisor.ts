@@ -67,8 +67,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     } else {
       const status = reportOf(message);
       snapshot = status.running ? status : null;
-      // A homeserver that could not start reports once more before it ends. The reason of its failure stays on the
-      // page.
+      // A homeserver that could not start reports once more before it ends. The reason of its failure stays on the page.
       if (snapshot) error = null;
     }
     changed();
@@ -146,9 +145,7 @@ export function createSupervisor({ fork, log, changed }: SupervisorNeeds) {
     return started;
   }
 
-  /**
-   * Notices a homeserver that doesn't answer. Ticks are counted and not time, which passes while the computer sleeps.
-   */
+  /** Notices a homeserver that doesn't answer. Ticks are counted and not time, which passes while the computer sleeps. */
   setInterval(() => {
     if (!runner || runner.killer) return;
     runner.silentTicks++;

@@ -15,8 +15,8 @@ export function networkOf(address: string): Owner {
 }
 
 /**
- * The address that limits go by. Of an IPv6 address it is the /64 network, the least that a customer gets. An IPv4 address
- * inside an IPv6 one counts as IPv4, and any other text comes back as it is.
+ * The address under which limits count a caller. For IPv6 it is the /64 network, the least that a customer gets. An
+ * IPv4 address inside an IPv6 one counts as IPv4, and any other text comes back as it is.
  */
 export function addressBlock(address: string): string {
   const bare = address.split('%')[0] ?? '';

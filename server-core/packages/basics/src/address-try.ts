@@ -1,5 +1,5 @@
 /**
- * How long one address of a host is tried before the next. In Node's own 250 ms no answer comes from the other side of the
- * world.
+ * How long a program waits for one address of a host before it tries the next. Node's own 250 ms are too short for an
+ * answer from the other side of the world.
  */
 export const ADDRESS_TRY_MS = 2000;

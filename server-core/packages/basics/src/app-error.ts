@@ -1,13 +1,13 @@
 import type { ErrorCode } from './error-codes.ts';
 
-/** Codes in capitals pass between programs. No user sees them. */
+/** The code of a failure. Those in capitals pass only between programs, and no user sees them. */
 export type AnyCode = ErrorCode | Uppercase<string>;
 
 /** A failure with a text for the user and, where a caller must act on it, a status and a code. */
 export class AppError extends Error {
   readonly status: number | undefined;
   readonly code: AnyCode | undefined;
-  /** Further fields of the answer, beside text and code. */
+  /** Further fields of the answer that tells the caller of the failure, beside text and code. */
   readonly details: object | undefined;
 
   constructor(

@@ -6,7 +6,7 @@ interface Entry<V> {
   until: number;
 }
 
-/** Whether an entry still counts. It also ends when the clock was set back: otherwise it would stay for as much longer. */
+/** Whether an entry still counts. Entries from before the clock was set back don't, since they would stay for too long. */
 const isLive = ({ ttlMs, until }: Entry<unknown>, now: number): boolean =>
   until > now && until - now <= ttlMs;
 
@@ -36,9 +36,9 @@ export class BoundedMap<K, V> {
     return this.#live(key) !== undefined;
   }
 
-  /** Writes an entry, which is the newest then. When the map is full, the oldest entries go. */
+  /** Writes an entry as the newest one. A full map drops its oldest entry for a new key. */
   set(key: K, value: V, ttlMs = this.#ttlMs): this {
-    // Only a new key needs room, so only for that the oldest entry goes.
+    // An entry that is replaced needs no further room, so no other one goes.
     if (!this.#entries.delete(key)) this.#dropOldest();
     this.#entries.set(key, { value, ttlMs, until: this.#now() + ttlMs });
     return this;

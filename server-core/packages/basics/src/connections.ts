@@ -1,4 +1,6 @@
-/** Bounds the open connections of a program. When there is no room for another, whoever has most loses one. */
+/**
+ * Bounds the open connections of a program. When there are too many, the user or network that has most of them loses one.
+ */
 import { readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { totalmem } from 'node:os';
@@ -7,15 +9,15 @@ import { HeldBytes, type HeldPart } from './held-bytes.ts';
 import type { Owner } from './owner-tree.ts';
 
 /**
- * How much of the system's file descriptors connections of strangers and of known users may take. The rest is for files, and
- * for connections that the program itself opens.
+ * The shares of the system's file descriptors that connections of strangers and of known users may take. The rest is
+ * for files, and for connections that the program itself opens.
  */
 const [FOR_STRANGERS, FOR_KNOWN] = [1 / 4, 5 / 8];
-/** How much of the machine's memory connections of strangers may take, and as much again those of known users. */
+/** The share of the machine's memory that connections of strangers may take. Those of known users may take as much again. */
 const SHARE_OF_MEMORY = 1 / 4;
 /**
- * The memory of one connection with TLS. For strangers it includes what they have begun to send; `memory` counts that of known
- * users.
+ * The memory that one TLS connection takes. For a stranger this includes a request that has come in part; for known
+ * users `memory` counts those.
  */
 const [STRANGER_BYTES, KNOWN_BYTES] = [64 * 1024, 16 * 1024];
 
@@ -33,10 +35,10 @@ const placesFor = (most: number): HeldBytes<Socket> => new HeldBytes(most, (sock
 const roomFor = (share: number, bytes: number): number =>
   Math.min(maxDescriptors() * share, (totalmem() * SHARE_OF_MEMORY) / bytes);
 
-/** For each connection of a stranger the function to call once its user is known. */
+/** For each connection of a stranger, the function to call once its user is known or it has closed. */
 const strangers = new WeakMap<object, (user?: Owner) => void>();
 
-/** From now on the connection counts as this user's, and no longer as a stranger's. */
+/** Counts a connection as this user's from now on, and no longer as a stranger's. */
 export function vouchFor(socket: object, user: Owner): void {
   strangers.get(socket)?.(user);
 }
@@ -48,7 +50,7 @@ const ofKnown = placesFor(roomFor(FOR_KNOWN, KNOWN_BYTES));
 /** Counts the connections of one port. */
 export function createConnections(maxStrangers?: number, maxKnown?: number) {
   const open = new Map<Socket, HeldPart>();
-  /** Strangers' raw sockets by their addresses, since a TLS socket has nothing else in common with the raw one below it. */
+  /** Raw connections of strangers by remote address and port, by which the raw one below a TLS socket is found. */
   const byName = new Map<string, Socket>();
   const forStrangers = maxStrangers === undefined ? ofStrangers : placesFor(maxStrangers);
   const forKnown = maxKnown === undefined ? ofKnown : placesFor(maxKnown);
@@ -61,7 +63,7 @@ export function createConnections(maxStrangers?: number, maxKnown?: number) {
     place.set(1);
   }
 
-  /** All connections share this listener: tens of thousands of idle ones may be open. */
+  /** One listener serves all connections: tens of thousands of idle ones may be open, and each listener takes memory. */
   function onClose(this: Socket): void {
     strangers.get(this)?.();
     open.get(this)?.end();
@@ -80,7 +82,7 @@ export function createConnections(maxStrangers?: number, maxKnown?: number) {
       socket.on('close', onClose);
       count(socket, forStrangers, networkOf(socket.remoteAddress ?? ''));
     },
-    /** `inner` is the TLS socket of a connection that was added. Programs see only that one. */
+    /** Has `vouchFor` take a TLS socket for the raw connection below it, since programs see only the TLS socket. */
     alias(inner: Socket): void {
       const outer = byName.get(nameOf(inner));
       if (!outer) return;

@@ -1,8 +1,8 @@
 import { SHORTEST_PASSWORD } from './sizes.ts';
 
 /**
- * What went wrong, for programs. An app shows its own words for the codes that it knows, in the user's language, and for
- * others the text that comes with the code.
+ * The codes of failures. An app shows its own words for the codes that it knows, in the user's language, and for others
+ * the text that comes with the code.
  */
 export const ERROR_CODES = {
   // For answers that have a status and no code

@@ -4,20 +4,20 @@
  */
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
-/** Memory that a waiting frame takes beside its own bytes. Many frames are short. */
+/** The memory that a waiting frame takes beside its own bytes. Many frames are short, so it counts. */
 const FRAME_BYTES = 1024;
 
 export interface HeldPart<Thing = unknown> {
   readonly thing: Thing;
   readonly weight: number;
-  /** Says how much the part weighs now. */
+  /** Sets how much the part weighs now. */
   set(weight: number): void;
   /** Counts a frame that waits in a socket. Call the returned function once the system has taken it. */
   frame(bytes: number): () => void;
   end(): void;
 }
 
-/** Every open connection has a part, so a part is one small object. */
+/** One thing that an owner holds. It is a single small object, since every open connection has one. */
 class Part<Thing> implements HeldPart<Thing> {
   weight = 0;
   readonly owner: Owner;
@@ -92,7 +92,8 @@ export class HeldBytes<Thing> {
   #dropHeaviest(): boolean {
     const owner = this.#owners.heaviest();
     const parts = this.#of.get(owner.join(' ')) ?? [];
-    // The first part of average weight or more goes. Among thousands of equal ones it is found at once, and light parts stay.
+    // The owner's oldest part of at least average weight goes. Light ones stay, and among thousands of equal ones it is
+    // found at once.
     const average = this.#owners.weightOf(owner) / parts.length;
     const heavy = parts.find(({ weight }) => weight >= average);
     if (!heavy) return false;

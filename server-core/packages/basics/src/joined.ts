@@ -15,8 +15,8 @@ export function joinedByName<Result>() {
 }
 
 /**
- * Like `joined`, but a call during a run gets the outcome of the next one. The present run may have missed what the caller has
- * just changed.
+ * Like `joined`, but a call during a run gets the outcome of the next run, since the present one may have missed what
+ * the caller has just changed.
  */
 export function joinedAfresh<Result>(work: () => Promise<Result>): () => Promise<Result> {
   const run = joinedAfreshByName<Result>();

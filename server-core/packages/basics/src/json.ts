@@ -8,8 +8,8 @@ export const isFields = (value: unknown): value is Fields =>
 export const fieldsOf = (value: unknown): Fields => (isFields(value) ? value : {});
 
 /**
- * The value as a text. Objects and missing values give an empty one: an object from outside may throw when it is turned into a
- * text.
+ * Turns a value into a text. Objects and missing values give an empty one, since an object from outside may throw when
+ * it is turned into a text.
  */
 export const asText = (value: unknown): string => (typeof value === 'object' ? '' : String(value ?? ''));
 
@@ -19,7 +19,7 @@ export const textOr = <T>(value: unknown, fallback: T): string | T =>
 /** The value if it is a text that isn't empty, else null. */
 export const nonEmpty = (value: unknown): string | null => textOr(value, '') || null;
 
-/** The longest id that homeservers take. Ids are stored in many places. */
+/** The longest id that homeservers take. Each id is stored in many places. */
 export const MAX_ID = 512;
 
 /** Reads an id from outside; null for anything else. */
@@ -28,10 +28,10 @@ export function idIn(value: unknown): string | null {
   return id && id.length <= MAX_ID ? id : null;
 }
 
-/** The longest address that is parsed. One of 500 kB in another alphabet would take five seconds. */
+/** The longest web address that is parsed. One of 500 kB in another alphabet would take five seconds. */
 export const MAX_ADDRESS = 2048;
 
-/** Reads an address from outside, before it is parsed. Empty when there is none, or when it is too long. */
+/** Reads a web address from outside, before it is parsed. Empty when there is none, or when it is too long. */
 export function addressIn(value: unknown): string {
   const text = textOr(value, '');
   return text.length > MAX_ADDRESS ? '' : text;
@@ -58,12 +58,12 @@ export const textsOf = (list: unknown, max = Number.POSITIVE_INFINITY): string[]
     .filter((item): item is string => typeof item === 'string' && item !== '')
     .slice(0, max);
 
-/** An object from outside that has such a member throws when it is turned into a text or a number. */
+/** Members that make an object from outside throw when it is turned into a text or a number. */
 const UNPRINTABLE: readonly string[] = ['toString', 'valueOf'];
 
 /** Like `JSON.parse`, but leaves out members that would make an object throw when it is turned into a text. */
 export function parsePrintable(text: string): unknown {
-  // The member's name may be written with escapes.
+  // Names of members may be written with escapes, which a plain search doesn't find.
   const mayHoldOne = text.includes('\\u00') || UNPRINTABLE.some((name) => text.includes(`"${name}"`));
   return mayHoldOne
     ? JSON.parse(text, (name, value) => (UNPRINTABLE.includes(name) ? undefined : value))

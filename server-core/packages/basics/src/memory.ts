@@ -6,15 +6,15 @@ import { getHeapStatistics } from 'node:v8';
 import { HeldBytes, type HeldPart } from './held-bytes.ts';
 import type { Owner } from './owner-tree.ts';
 
-/** Less than this is not counted: tens of thousands of connections hold a little. */
+/** Smaller amounts are not counted, since tens of thousands of connections hold a little each. */
 export const NOTABLE_BYTES = 16 * 1024;
 
 /** Callers may use half of the heap. Node sets the heap's size by the memory of the machine or container. */
 export const memory = new HeldBytes<() => void>(getHeapStatistics().heap_size_limit / 2, (drop) => drop());
 
 /**
- * Users, strangers and homeservers are weighed against each other first. So a stranger with many addresses takes nothing from
- * users.
+ * Counts memory that a caller uses. Users, strangers and homeservers are weighed against each other first, so that a
+ * stranger with many addresses takes nothing from users.
  */
 export const holdMemory = (
   kind: 'users' | 'strangers' | 'servers',

@@ -14,7 +14,7 @@ const NO_GROUPS = new Map<string, Group>();
 
 class Group {
   weight = 0;
-  /** Owners have no groups inside, and tens of thousands of them share one empty map. */
+  /** The groups inside this one. An owner has none, and tens of thousands of owners share one empty map. */
   groups = NO_GROUPS;
   /**
    * The names of the groups inside, by weight. The table is made when the heaviest is first asked for: many trees never need
@@ -49,11 +49,11 @@ class Group {
 }
 
 /**
- * How much of the free room one of the widest groups may take, and how much of what that has left a group inside. So a
- * newcomer always finds room.
+ * The share of the free room that one of the widest groups may take, and the share of this that each group inside may
+ * take. So a newcomer always finds room.
  */
 const [TOP_SHARE, SHARE] = [1 / 4, 1 / 2];
-/** While this part of a disk is free, an owner may store more than the usual share. */
+/** While this part of a disk stays free, an owner may store as much as he likes. */
 const PLENTY = 1 / 8;
 
 export interface Room {
@@ -61,7 +61,7 @@ export interface Room {
   readonly total: number;
 }
 
-/** The path of a user, or of a homeserver. All homeservers of one registered domain are in one group. */
+/** The groups of a user or a homeserver. All homeservers of one registered domain are in one group. */
 export const senderOf = (domain: string, userId = ''): Owner => [
   domain.split('.').slice(-2).join('.'),
   domain,
@@ -70,7 +70,7 @@ export const senderOf = (domain: string, userId = ''): Owner => [
 
 export class OwnerTree {
   readonly #all = new Group();
-  /** How many owners and groups weigh something. */
+  /** How many owners and groups have any weight. */
   names = 0;
 
   /** The weight of all owners together. */
@@ -109,21 +109,21 @@ export class OwnerTree {
   }
 
   /**
-   * The owner who weighs least in `had`, where the widest groups are compared first. Owners and groups that aren't `isOpen`
-   * are left out.
+   * The owner whose turn is next: the one who weighs least in the tree `had`, where the widest groups are compared
+   * first. Owners and groups that aren't `isOpen` are left out.
    */
   lightest(had: OwnerTree, isOpen: (owner: Owner) => boolean): Owner | undefined {
     return lightestIn(this.#all, had.#all, [], isOpen);
   }
 
-  /** Whether the owner may store `bytes` more on a disk. Only owners who have something there count as neighbours. */
+  /** Whether the owner may store `bytes` more on a disk. When room gets short, an owner without neighbours may have more. */
   hasRoom(owner: Owner, bytes: number, { free, total }: Room): boolean {
     return free - bytes >= total * PLENTY || bytes <= this.roomFor(owner, free, 1 - PLENTY);
   }
 
   /**
-   * How much more the owner may take of `free`, where nothing can be taken back later. `alone`: the share of an owner without
-   * neighbours.
+   * How much more of `free` the owner may take, where nothing can be taken back later. An owner who has no neighbours
+   * in his group gets the share `alone`.
    */
   roomFor(owner: Owner, free: number, alone = SHARE): number {
     let [left, group]: [number, Group | undefined] = [free, this.#all];
@@ -168,7 +168,7 @@ function lightestIn(
   const weightIn = (name: string): number => had?.groups.get(name)?.weight ?? 0;
   const under = (name: string) =>
     lightestIn(group.groups.get(name) ?? group, had?.groups.get(name), [...path, name], isOpen);
-  // The lightest group mostly has an owner who is open. So it is tried before the others, which may be thousands, are sorted.
+  // The lightest group mostly has an owner who is open. It is tried first, since sorting thousands of others would take long.
   const first = lightest(group.groups.keys(), weightIn);
   const found = first === undefined ? undefined : under(first);
   if (found) return found;

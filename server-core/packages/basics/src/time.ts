@@ -2,5 +2,5 @@ export const MINUTE_MS = 60_000;
 export const HOUR_MS = 60 * MINUTE_MS;
 export const DAY_MS = 24 * HOUR_MS;
 
-/** A clock that shows an earlier time is wrong. */
+/** A clock that shows an earlier time than this one is wrong. */
 export const EARLIEST_NOW = Date.UTC(2026, 6);

@@ -1,11 +1,11 @@
-/** Runs the jobs of many owners in turns, a few at a time. Who asks for a thousand things delays the others only a little. */
+/** Runs the jobs of many owners in turns, a few at a time. An owner with a thousand jobs delays the others only a little. */
 import { AppError } from './app-error.ts';
 import { type Owner, OwnerTree } from './owner-tree.ts';
 
 export interface TurnsOptions {
   /** How many jobs run at once. */
   readonly places: number;
-  /** For jobs that may take long: no owner gets all places, so that a newcomer still finds one. */
+  /** Whether jobs may take long. Then no owner gets all places, so that a newcomer still finds one. */
   readonly isLong?: boolean;
   /**
    * Whether the next turn goes to the owner whose jobs have taken least time. Otherwise it goes to the one who has had fewest
@@ -26,22 +26,22 @@ interface Waiting {
 }
 
 /**
- * Runs the job when its owner's turn has come; the owner who has had least goes first. One free place is enough to start a job
- * that takes several `places`.
+ * Runs a job when its owner's turn has come. The owner who has had least goes first. One free place is enough to start
+ * a job that takes several `places`.
  */
 export type Turns = <T>(owner: Owner, job: () => Promise<T>, places?: number) => Promise<T>;
 
 /**
- * Earlier turns (or milliseconds) count half after a while: once there were some `EACH` for every owner who waits, and for
- * `FEWEST` owners at least. Otherwise a latecomer would go before all others for ever. If they counted half sooner, a busy
- * owner would seem new before the last of a thousand has had a turn.
+ * Counts of past turns (or milliseconds) are halved now and then, so that at least `EACH` of them stay for every owner
+ * who waits, and for `FEWEST` owners at least. Without halving, a latecomer would go before all others for ever. If
+ * fewer stayed, a busy owner would seem new before the last of a thousand has had a turn.
  */
 const EACH = 50;
 const FEWEST = 20;
 const MAX_NAMES = 100_000;
 /**
- * The most milliseconds that count for one job. A job that takes longer was held up by something else, and its owner need not
- * wait for that.
+ * The most milliseconds that count for one job. A longer one was held up by something else, and its owner need not wait
+ * for that.
  */
 const LONGEST_MS = 10;
 
@@ -55,7 +55,7 @@ export function createTurns({
   const waiting = new OwnerTree();
   const had = new OwnerTree();
   const lines = new Map<string, Waiting[]>();
-  /** The owner of a place is noted for long jobs only. With short ones nobody can keep all places. */
+  /** Notes who holds a place, but only for long jobs: with short ones nobody can keep all places. */
   const hold = (owner: Owner, places: number): void => running.add(isLong ? owner : [], places);
 
   const mayStart = (owner: Owner): boolean => {
@@ -74,7 +74,7 @@ export function createTurns({
     if (!byTime) count(owner, taken);
   }
 
-  /** Takes the first job out of the owner's line, or the last one. */
+  /** Takes the first or the last job out of the owner's line. */
   function call(owner: Owner, end: 'shift' | 'pop'): Waiting | undefined {
     const name = owner.join(' ');
     const line = lines.get(name);
@@ -94,7 +94,7 @@ export function createTurns({
     }
   }
 
-  /** Undefined when the job may start at once. */
+  /** Waits for the owner's turn. Undefined when the job may start at once. */
   function turnOf(owner: Owner, taken: number): Promise<void> | undefined {
     if (waiting.weightOf(owner) === 0 && mayStart(owner)) {
       take(owner, taken);

@@ -72,7 +72,9 @@ export function createBots(needs: BotsNeeds) {
     return started;
   }
 
-  /** Registers a bot's account, or completes a registration that a crash has interrupted. The name would be taken otherwise. */
+  /**
+   * Registers a bot's account, or completes a registration that a crash has interrupted: a new one would find the name taken.
+   */
   async function openAccount(userId: string, login: string, wish: Partial<Wish>): Promise<TarveskClient> {
     const creator = wish.creator ?? null;
     const baseUrl = await address();
@@ -119,7 +121,7 @@ export function createBots(needs: BotsNeeds) {
     const state = store.state(bot.id);
     if (!state) return undefined;
     try {
-      // The operator's present address counts: the homeserver may have moved since the bot was made.
+      // The bot uses the homeserver's present address, since the homeserver may have moved after the bot was made.
       const moved = needs.baseUrl && { baseUrl: needs.baseUrl, tlsBase: '' };
       const client = TarveskClient.fromState({ ...JSON.parse(state), ...moved });
       client.deviceId ||= `bot-${randomHex(4)}`;
@@ -181,14 +183,18 @@ export function createBots(needs: BotsNeeds) {
       const restored = [...store.bots('father'), ...store.bots('bot')].flatMap((bot) => restore(bot) ?? []);
       void inParallel(restored, CONNECTING, async (bot) => {
         await bot.connect();
-        // Publishes the bot's keys again: the first time, when the bot was made, it may have failed.
+        // The bot's keys are published again, since that may have failed when the bot was made.
         await bot.client.publishDevice().catch(() => {});
       }).catch((error) => log(`⚠ ${errorMessage(error)}`));
     },
 
-    /** Makes the father bot when there is none. */
+    /**
+     * After a change of domain the new one gets a father bot too: people look for it there, and a stranger could take
+     * its name.
+     */
     async openFather({ login, name }: Pick<NewBot, 'login' | 'name'>) {
-      // After a change of domain a father bot is made there too: people look for it, and a stranger could take its name.
+      // Each domain gets a father bot of its own, also after a change of domain: people look for it, and a stranger
+      // could take its name.
       if (store.botOf(userIdOf(login))) return;
       try {
         const father = await make(login, name, 'father', {});

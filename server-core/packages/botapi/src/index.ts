@@ -29,7 +29,7 @@ export interface BotApiOptions {
   readonly log?: (line: string) => void;
 }
 
-/** Messages from the bots' thread to the homeserver, which sends it 'ping' to see whether it is alive. */
+/** What the bots' thread tells the homeserver. `isAlive` answers the homeserver's 'ping'. */
 export type BotApiNotice =
   { readonly port: number } | { readonly failed: string } | { readonly isAlive: true };
 

@@ -14,7 +14,7 @@ export function createPolls() {
       const signal = AbortSignal.any([gone, AbortSignal.timeout(Math.ceil(ms))]);
       if (!ended) await once(updates, `${botId}`, { signal }).catch(() => {});
     },
-    /** Ends all waits now, and later ones at once. */
+    /** Ends all waiting requests, and lets later ones wait no more. */
     end() {
       ended = true;
       updates.emit('error');

@@ -83,9 +83,9 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     const chatId = String(fields.chat_id ?? '').trim();
     const text = String(fields.text ?? '');
     if (!chatId || !text) return failure(400, 'нужны chat_id и text');
-    // Bots take turns by their creators. Behind a proxy all programs have one address, and a busy one would hold up the others.
+    // Bots take turns by their creators and not by address: behind a proxy all programs have the same one.
     await turnOf([creator ?? '', `${id}`]);
-    // The program has given up and will ask again: the text would go out twice.
+    // A program that has closed the connection will ask again, and the text would go out twice.
     if (res.closed) return failure(400, 'запрос оборван');
     const bot = bots.running.get(id);
     if (!bot) return failure(503, 'клиент бота не в сети (перезапустите botapi)');
@@ -105,7 +105,7 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
 
   async function getUpdates({ id, token }: Bot, fields: Fields, request: ServiceRequest): Promise<Reply> {
     const offset = Math.floor(Number(fields.offset)) || 0;
-    // A limit of "0" in a query is a text and gives one update. The number 0 in a body gives 100.
+    // The text "0" in a query gives one update, and the number 0 in a body gives 100.
     const limit = Math.min(UPDATES, Math.max(1, Math.floor(Number(fields.limit || UPDATES)) || 1));
     const seconds = Math.min(LONGEST_WAIT_S, Math.max(0, Number(fields.timeout) || 0));
     if (offset > 0) store.confirmUpdates(id, offset);
@@ -130,7 +130,10 @@ export function botRoutes({ store, bots, polls, adminToken, now }: RouteNeeds): 
     getUpdates,
   };
 
-  /** The row is found by the number before the colon, so that no look-up tells how much of a secret was right. */
+  /**
+   * Finds a bot by the number in its token, and compares the rest afterwards: a search for the whole token could tell
+   * how much of a guess was right.
+   */
   function botOf(token: string): Bot | null {
     const bot = store.bot(Number(/^\d{1,15}(?=:)/.exec(token)?.[0] ?? 0));
     return bot?.kind === 'bot' && textEqual(token, bot.token) ? bot : null;

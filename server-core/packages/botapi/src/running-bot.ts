@@ -5,7 +5,7 @@ import { newMessageId } from './messages.ts';
 import { createStateWriter } from './state-writer.ts';
 import type { Bot, BotStore, SentText } from './store.ts';
 
-/** A peer's client that doesn't say which texts it misses gets so many of the latest. */
+/** How many of the latest texts a peer's client gets again when it doesn't say which ones it misses. */
 const RESENT_AT_ONCE = 100;
 
 export type RunningBot = ReturnType<typeof runBot>;
@@ -52,7 +52,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
   const answer = (peer: string, msgIds?: readonly string[]): void =>
     void resendAll(peer, msgIds).catch((error) => warn(`повтор для ${peer}: ${errorMessage(error)}`));
 
-  /** Events that could not be saved yet, as on a full disk. Until they are, nothing is confirmed to the homeserver. */
+  /** Events that could not be saved yet, as on a full disk. Until they are saved, nothing is confirmed to the homeserver. */
   const waiting: ClientEvent[] = [];
   function storeWaiting(): void {
     for (let [event] = waiting; event; [event] = waiting) {
@@ -61,7 +61,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
     }
   }
 
-  /** Saves an event. Never throws: the client then calls `persistHook`, which tries again and tells it of a failure. */
+  /** Saves an event. Never throws: after a failure the client calls `persistHook`, which tries again. */
   function take(event: ClientEvent): void {
     waiting.push(event);
     try {
@@ -102,7 +102,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
       if (!isRoom(chatId) && !chatId.includes(':'))
         throw new Error('chat_id — это пользователь с доменом (alice:example.org) или id комнаты (!…)');
       const sent: SentText = { msgId: newMessageId(), chatId, text, at: now() };
-      // Saved before it goes out: a recipient's client that can't open the text asks for it once more.
+      // The text is saved before it goes out: a recipient's client that can't open it asks for it once more.
       store.keepSent(bot.id, sent);
       try {
         const [roomId = '', sec] = chatId.split('/');
@@ -112,7 +112,7 @@ export function runBot({ bot, client, store, onEvent, onOnline, onOver, now, log
         store.dropSent(bot.id, sent.msgId);
         throw error;
       }
-      // The answer doesn't wait for this: the state of a bot with thousands of users takes seconds to write.
+      // The program gets its answer before the bot's keys are written: with thousands of users that takes seconds.
       writer.soon();
       return sent;
     },

@@ -26,7 +26,7 @@ export function createStateWriter({ write, log }: WriterNeeds) {
     restUntil = performance.now() + REST * (performance.now() - from);
   }
 
-  /** Resolves when everything that the state holds now is on disk; fails when it can't be. Calls share one write. */
+  /** Resolves when the present state is on disk, and fails when it can't be written. Calls share one write. */
   function written(): Promise<void> {
     if (ended) return Promise.reject(new Error('бот остановлен'));
     next ??= new Promise<void>((done) => {
@@ -40,7 +40,7 @@ export function createStateWriter({ write, log }: WriterNeeds) {
 
   return {
     written,
-    /** Writes changes that nobody waits for, several together, within two seconds. */
+    /** Writes changes within two seconds, several together. The caller doesn't wait for it. */
     soon() {
       if (ended) return;
       const now = performance.now();

@@ -20,7 +20,10 @@ export interface Bot {
 
 export type NewBot = Pick<Bot, 'login' | 'userId' | 'name' | 'kind' | 'creator'>;
 
-/** A bot's account that is being registered. After a crash the registration goes on with this, or the name would be taken. */
+/**
+ * What is saved of a bot's account while it is being registered. After a crash the registration goes on with it: a new
+ * one would find the name taken.
+ */
 export interface Making {
   readonly password: string;
   readonly state: ClientState;
@@ -34,13 +37,16 @@ export interface SentText {
   readonly at: number;
 }
 
-/** The most messages that are remembered for each bot: after a crash the homeserver may send them once more. */
+/**
+ * How many messages are remembered for each bot. The homeserver may send them once more after a crash, and the bot's
+ * program would get them twice.
+ */
 const KNOWN_MESSAGES = 10_000;
-/** Old ones are dropped only after this many new messages, since looking for them takes longer than to store one. */
+/** Old messages are forgotten only after this many new ones, since looking for them takes longer than storing one. */
 const TRIM_EVERY = 100;
 const SENT_TEXTS = 1000;
 const SENT_MS = 7 * 86_400_000;
-/** Characters in one answer with updates. One update is always given, however long, or the program would never get past it. */
+/** The most characters of updates in one answer. A longer update comes alone, or the program would never get past it. */
 const UPDATES_AT_ONCE = 4 * 1024 * 1024;
 
 const TABLES = `
@@ -67,7 +73,7 @@ const TABLES = `
   );
 `;
 
-/** Columns that older files lack. */
+/** Columns that files of earlier versions lack. */
 const LATER_COLUMNS = {
   kind: "TEXT NOT NULL DEFAULT 'bot'",
   creator: 'TEXT',
@@ -88,7 +94,8 @@ function upgrade(database: Database): void {
   );
   for (const [name, type] of Object.entries(LATER_COLUMNS))
     if (!present.has(name)) database.db.exec(`ALTER TABLE bots ADD COLUMN ${name} ${type}`);
-  // Programs ask for updates after the last number that they know. After a restore new ones must lie above that.
+  // Programs ask for updates after the last number that they know. New updates must have higher numbers, also after the
+  // file was restored from a backup.
   database.db.exec(`
     UPDATE bots SET password = '' WHERE password <> '';
     UPDATE bots SET lastUpdate = max(lastUpdate, unixepoch(),
@@ -99,7 +106,7 @@ function upgrade(database: Database): void {
 export type BotStore = ReturnType<typeof openBotStore>;
 
 export function openBotStore(path: string) {
-  // Two programs with the same bots would both answer, and each would spoil the other's keys.
+  // Only one program may open the file. A second one would answer for the same bots, and each would spoil the other's keys.
   const unlock = lockDataFolder(dirname(path), false, `.${basename(path)}.lock`);
   const database = new Database(path);
   try {
@@ -111,7 +118,7 @@ export function openBotStore(path: string) {
     unlock();
     throw error;
   }
-  // Empties the database's log every hour. Messages that users have erased would otherwise stay in it.
+  // The database's log is emptied every hour. Otherwise messages that users have erased would stay in it.
   const tidying = every('журнал базы', HOUR_MS, () => database.db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
   const select = (where: string) => database.prepare(`SELECT ${COLUMNS} FROM bots WHERE ${where}`);
 
@@ -214,7 +221,9 @@ export function openBotStore(path: string) {
     sent: (botId: number, msgId: string) =>
       database.get`SELECT msgId, chatId, text, at FROM sent
         WHERE botId = ${botId} AND msgId = ${msgId}` as unknown as SentText | undefined,
-    /** The ids of the latest texts to a chat. All the texts together may be larger than the memory. */
+    /**
+     * The ids of the latest texts to a chat. Texts are read one by one, since all together may be larger than the memory.
+     */
     lastSentTo: (botId: number, chatId: string, limit: number): string[] =>
       database.all`SELECT msgId FROM sent WHERE botId = ${botId} AND chatId = ${chatId}
         ORDER BY n DESC LIMIT ${limit} + 0`

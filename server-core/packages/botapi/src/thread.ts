@@ -1,10 +1,10 @@
-/** Starts the bot API in a thread, without loading it here. */
+/** Starts the bot API in a thread of its own, so that the homeserver's thread doesn't load it. */
 import { Worker } from 'node:worker_threads';
 import type { BotApiOptions } from './index.ts';
 
 export const startBotThread = (options: BotApiOptions): Worker =>
   new Worker(new URL('worker.ts', import.meta.url), {
     workerData: options,
-    // The bots' clients leave much short-lived data behind. With a larger limit it would fill the memory for longer.
+    // Short-lived data is collected often. Bots' clients leave much of it behind, which would fill the memory.
     resourceLimits: { maxYoungGenerationSizeMb: 4 },
   });

@@ -9,10 +9,11 @@ process.on('unhandledRejection', (reason) => console.error(`[botapi] ⚠ ${error
 let service: Awaited<ReturnType<typeof startBotApi>> | undefined;
 parentPort?.on('message', (message) => {
   if (message === 'ping') return tell({ isAlive: true });
-  // Ends at once while the service is still starting: it may wait for the homeserver, which is ending and answers no more.
+  // While the service is still starting, the thread ends at once: the service may wait for the homeserver, which is
+  // ending too.
   if (!service) process.exit();
   service.closeAll();
-  // Ends the thread even if a client still waits, such as for a device list that never comes.
+  // The thread ends even if a bot's client still waits, such as for a device list that never comes.
   void service.closed.then(() => process.exit());
 });
 try {

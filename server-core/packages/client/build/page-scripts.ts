@@ -9,7 +9,7 @@ const SCRIPTS = [
 
 const sources = fileURLToPath(new URL('../src/', import.meta.url));
 
-/** Makes `layout-fix.js` and the others in a folder. */
+/** Writes all scripts into the folder. */
 export async function buildPageScripts(folder: string): Promise<void> {
   for (const { module, global } of SCRIPTS) {
     await build({

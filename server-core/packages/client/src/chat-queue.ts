@@ -4,7 +4,10 @@ import { keepNewest } from './util/newest.ts';
 export const TOMB_TTL_MS = 30 * 24 * 3600 * 1000;
 export const TOMB_MAX = 5000;
 
-/** Stands for a history page that may show deleted messages, as it was asked for before their deletion. The host loads it again. */
+/**
+ * Comes in place of a history page that was asked for before a deletion, and may show deleted messages. The host loads
+ * it again.
+ */
 export interface StalePage {
   readonly stale: true;
 }
@@ -19,7 +22,9 @@ interface Chat {
   /** Resolves when the last task of the queue has ended. */
   tail: Promise<unknown>;
   deletions: number;
-  /** Grows with each deletion that is asked for, not when it runs. A history page that was loaded meanwhile is stale. */
+  /**
+   * Counts the deletions that were asked for, also those that still wait. A page that was loaded before the latest is stale.
+   */
   generation: number;
   /** Ids of deleted messages with the time of their deletion. The first noted are dropped first. */
   readonly tombstones: Map<string, number>;

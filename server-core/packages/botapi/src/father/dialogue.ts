@@ -4,7 +4,7 @@ import type { Bots } from '../bots.ts';
 import type { Bot, BotStore } from '../store.ts';
 import * as say from './texts.ts';
 
-/** Conversations that are remembered at most. Anybody can begin one, and then the oldest is forgotten. */
+/** The most conversations that are remembered. Anybody can begin one, and the oldest is forgotten for it. */
 const CONVERSATIONS = 1000;
 
 type Step = { readonly step: 'name' } | { readonly step: 'login'; readonly name: string };
