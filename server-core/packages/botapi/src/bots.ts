@@ -188,13 +188,10 @@ export function createBots(needs: BotsNeeds) {
       }).catch((error) => log(`⚠ ${errorMessage(error)}`));
     },
 
-    /**
-     * After a change of domain the new one gets a father bot too: people look for it there, and a stranger could take
-     * its name.
-     */
+    /** Makes the father bot when there is none. */
     async openFather({ login, name }: Pick<NewBot, 'login' | 'name'>) {
-      // Each domain gets a father bot of its own, also after a change of domain: people look for it, and a stranger
-      // could take its name.
+      // After a change of domain the new one gets a father bot too: people look for it there, and a stranger could take
+      // its name.
       if (store.botOf(userIdOf(login))) return;
       try {
         const father = await make(login, name, 'father', {});

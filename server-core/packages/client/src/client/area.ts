@@ -17,8 +17,8 @@ export function provide(target: object, members: object): void {
 }
 
 /**
- * Makes one feature of several. What the `open` ones return becomes members of the client itself. What stands there under the
- * area's name is joined with all that the `inner` ones return: other areas find it as `c.name`.
+ * Makes one feature of several. What the `open` ones return becomes members of the client itself. What the `inner` ones
+ * return stands under the area's name, where other areas find it: `c.name`. An `open` feature may add to that too.
  */
 export const area =
   <Name extends keyof Areas, Open extends Part = never, Inner extends Part = never>(

@@ -20,7 +20,7 @@ export interface LegacyLetter {
   from: string;
   at: number | null;
   letter: string;
-  /** Opens the owner's drive backups. */
+  /** The key that opens the owner's drive backups. */
   driveKey: string | null;
 }
 
@@ -37,8 +37,8 @@ interface Heir {
 }
 
 /**
- * Seals a letter, and shortens it until homeservers take it. Sealed, some scripts take three times as much room as
- * others.
+ * Seals a letter, and shortens it until homeservers take it. Once sealed, some alphabets need three times as much room
+ * as others.
  */
 export async function sealLetter(
   letter: string,

@@ -4,7 +4,7 @@ import type { PasswordOptions } from '../account/types.ts';
 
 export interface RoomWish {
   roomId: string;
-  /** What becomes of the room. Also with 'delete' it stays if somebody can inherit it. */
+  /** What becomes of the room. Even with 'delete' it stays if somebody can inherit it. */
   action: 'transfer' | 'auto' | 'delete';
   /** The new owner. */
   to?: string;
@@ -12,7 +12,7 @@ export interface RoomWish {
 
 export interface DeletionPlan extends PasswordOptions {
   rooms?: readonly RoomWish[];
-  /** Rooms on other homeservers, which yours does not know. */
+  /** The user's rooms on other homeservers. His own homeserver doesn't know them. */
   remoteRooms?: readonly string[];
 }
 
@@ -40,7 +40,10 @@ export interface OpenedLetter {
   isSigned?: boolean;
 }
 
-/** Refusals are the homeserver's, as `RequestError`, with its text and often a code. */
+/**
+ * How an account ends. A call that the homeserver refuses raises a `RequestError` with the homeserver's text, and often
+ * a code.
+ */
 export interface AccountEndMembers {
   /**
    * Asks for the deletion of the account. It waits for some days, and until then each of the user's devices can take
@@ -56,7 +59,7 @@ export interface AccountEndMembers {
   /** Saves the settings: `trustees`, `silenceMonths`, `mode`, `give`, `adminHeir` and `remoteRooms`. */
   legacySet(settings?: Fields): Promise<Fields>;
   legacyOff(): Promise<Fields>;
-  /** Says that the owner is away, so that his silence doesn't count until then. 0 ends that. */
+  /** Says until when the owner is away, so that his silence doesn't count. 0 ends the absence. */
   legacyAway(until?: number): Promise<Fields>;
   /** Writes to the heir a letter that nobody else can read. */
   legacySeal(

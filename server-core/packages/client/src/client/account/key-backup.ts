@@ -13,8 +13,8 @@ const V2 = 'v2:';
 const MAX_FORMER = 5;
 
 /**
- * Opens a sealed copy of the account's keys. Only the user's own devices can have sealed it, so nothing but missing
- * parts is looked for.
+ * Opens a sealed copy of the account's keys, and looks only for missing parts: nobody but the user's own devices can
+ * have sealed it.
  */
 export function openSecret(key: Uint8Array, blob: string): AccountSecret {
   const secret = fieldsOf(openJSON(key, blob));
@@ -24,7 +24,7 @@ export function openSecret(key: Uint8Array, blob: string): AccountSecret {
   return secret as unknown as AccountSecret;
 }
 
-/** Throws while this device lacks the account's own keys. A copy of its other keys would replace the only good one. */
+/** Throws while this device lacks the account's own keys. A backup of the others would replace the only good one. */
 export function assertOwnKeys(c: Client): void {
   if (c._keysMissing)
     throw new AppError('Сначала восстановите ключи аккаунта фразой или файлом копии', {

@@ -12,8 +12,8 @@ const REGISTER = `${CLIENT}register`;
 const LOGIN = `${CLIENT}login`;
 
 /**
- * Signs this device in with the token of a reply. A success without a token can't come from the homeserver, but from
- * something else on the way.
+ * Signs this device in with the token of a reply. A success without a token doesn't come from the homeserver, but from
+ * something on the way, such as the sign-in page of a public network.
  */
 export function enterSession(c: Client, reply: Fields, account: 'new' | 'known', authV: 1 | 2): void {
   const token = textOr(reply.token, '');
@@ -21,10 +21,10 @@ export function enterSession(c: Client, reply: Fields, account: 'new' | 'known',
   c.token = token;
   c.net.isAuthLost = false;
   c.isAdmin = reply.isAdmin === true;
-  // The scheme is the one in which this device has just proven the password. The homeserver's word doesn't count: it
-  // could have the password itself sent later.
+  // The account's scheme is the one in which this device has just proven the password. If the homeserver's word
+  // counted, it could claim the older scheme later, and get the password itself.
   c.authV = authV;
-  // A key backup that still waits to be sent may hold other keys than the device has from now on.
+  // A key backup that still waits to be sent is dropped: it may hold other keys than the device has from now on.
   c.net.outbox.forgetPath(KEY_BACKUP);
   c.delivery.position.signIn(account);
 }
@@ -59,7 +59,7 @@ export function login(c: Client) {
     return { ...reply, authV };
   }
 
-  /** Remembers how to seal a new key backup. Right after this, the host may bring an older state with other keys. */
+  /** Keeps what a new key backup is sealed with. The host may soon bring an older state of this device, with other keys. */
   function noteSecret(password: string, keys: PasswordKeys | null): void {
     // In the newer scheme the derived keys are enough, and the password itself is not remembered.
     const [secret, secretKeys] = c.authV === 2 && keys ? ['', keys] : [password, null];
@@ -105,7 +105,7 @@ export function login(c: Client) {
       async offersAuthV2() {
         if (c.authV === 2) return true;
         if (c.account.hasAuthV2 !== undefined) return c.account.hasAuthV2;
-        // A failed or empty answer is not taken for "no": the password itself would be sent then.
+        // An answer that says nothing is not taken for "no", since the password itself would be sent then.
         const config = await c._get(CONFIG_PATH);
         if (Object.keys(config).length === 0)
           throw new AppError('Сервер не отдал свою конфигурацию', { code: 'server-error' });

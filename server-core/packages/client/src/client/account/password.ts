@@ -80,14 +80,14 @@ export const provePassword = <Result>(
     return prove({ password }, password, keys);
   });
 
-/** Moves the account to the newer scheme. */
+/** Moves the account to the newer scheme, in which the homeserver never gets the password itself. */
 export async function leaveOldScheme(c: Client, password: string, keys: PasswordKeys): Promise<Fields> {
   const reply = await c._post(AUTH_UPGRADE_PATH, { password, ...c.account.credentials(password, keys) });
   c.authV = 2;
   return reply;
 }
 
-/** Asks the homeserver for the account's scheme. Undefined when the answer names none. */
+/** Asks the homeserver for the account's password scheme. Undefined when the answer names none. */
 export async function askAuthV(c: Client): Promise<1 | 2 | undefined> {
   const { authV } = await c._get(`${CLIENT}auth-status`);
   if (authV === 1 || authV === 2) c.authV = authV;
@@ -101,7 +101,7 @@ export function password(c: Client) {
       try {
         return (await c.account.offersAuthV2()) && (await askAuthV(c)) !== 2;
       } catch {
-        // The host asks again at its next start.
+        // The homeserver didn't answer. The host asks again at its next start.
         return false;
       }
     },

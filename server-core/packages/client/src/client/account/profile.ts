@@ -17,7 +17,7 @@ export interface Profile {
   displayName: string;
   bio: string;
   avatar: { mime: string; data: string } | null;
-  /** The account has ended. */
+  /** Whether the account has ended. */
   deleted: boolean;
   [field: string]: unknown;
 }
@@ -51,8 +51,8 @@ export interface ProfileMembers {
   contactShare(userId?: string | null): Promise<Fields>;
   /**
    * Names an HTTPS address that the homeserver calls, without content, when a message waits for this device. Posts of
-   * channels, and of groups with a key of their own, don't call it. It ends with the login: name it at each start and
-   * after each sign-in.
+   * channels, and of groups with a key of their own, don't cause a call. The homeserver forgets the address when the
+   * login ends, so name it at each start and after each sign-in.
    */
   registerPush(endpoint?: string | null): Promise<Fields>;
   unregisterPush(): Promise<Fields>;

@@ -7,13 +7,15 @@ import { fieldsOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { ClientEvent, EventOf } from '../types/events.ts';
 import type { HeldCall } from './held-call.ts';
 
-/** Host apps let a call ring for so long, then they hang up. An offer that the homeserver has stored for longer is late. */
+/** How long host apps let a call ring before they hang up. An offer that the homeserver has stored for longer is late. */
 const RINGING_MS = 60_000;
-/** A call by this device crosses the peer's call while it rings. Setting it up takes some seconds more. */
+/** How long a call by this device can cross one by the peer: while it rings, and some seconds more for its set-up. */
 const CROSSING_MS = RINGING_MS + 5000;
-/** An offer that its caller dates further back is late. Ten minutes, since the clocks of devices are wrong. */
+/**
+ * An offer is late when its caller has dated it further back than this. It is ten minutes, since clocks of devices are wrong.
+ */
 const WRITTEN_MS = 600_000;
-/** The end of a call is remembered for so long: it may arrive before the call's offer. */
+/** How long the end of a call is remembered. It may arrive before the call's offer. */
 const ENDED_MS = 600_000;
 const MAX_ENDED = 1000;
 const MAX_HELD = 100;
@@ -28,7 +30,7 @@ export interface CallBookOptions {
 
 export interface CallBook {
   hold(call: HeldCall): void;
-  /** Forgets a call that this device failed to take. It goes on ringing. */
+  /** Forgets a call that this device failed to take. The call goes on ringing. */
   release(call: HeldCall): void;
   /** Notes that a call is over, and ends its leg on this device. */
   close(peer: string, callId: string): void;
@@ -40,9 +42,9 @@ export const callOver = (): Error => new AppError('Звонок уже заве�
 
 export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
   const held = new BoundedMap<string, HeldCall>({ max: MAX_HELD });
-  /** Calls that are over. True: this device was the caller. */
+  /** Calls that are over, and whether this device was the caller. */
   const ended = new BoundedMap<string, boolean>({ max: MAX_ENDED, ttlMs: ENDED_MS });
-  /** Calls of which the host app was told nothing. */
+  /** Calls that the host app was never told of. */
   const unseen = new BoundedMap<string, true>({ max: MAX_ENDED, ttlMs: ENDED_MS });
   const keyOf = (peer: string, callId: string): string => `${peer}|${callId}`;
 
@@ -75,7 +77,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
         performance.now() - call.since < CROSSING_MS,
     );
 
-  /** When two users call each other at the same time, the call of the smaller user id stands. */
+  /** When two users call each other at the same time, the call by the user with the smaller id stands. */
   function cross(event: EventOf<'call'>, own: HeldCall, callId: string): void {
     if (own.wasOffered && me().userId < own.peer) {
       unseen.set(keyOf(own.peer, callId), true);
@@ -97,7 +99,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
   }
 
   function judgeAnswer(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {
-    // An own call that is over was answered all the same, at the same moment: the peer's device has to hear of its end.
+    // The peer has answered at the very moment when this device ended its call, and has to hear of the end.
     if (ended.get(keyOf(peer, callId))) hangUp({ peer, callId });
     const call = heldOf(event);
     if (!call?.isOwn) return;
@@ -108,7 +110,8 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
       return;
     }
     const { answeredBy } = call;
-    // Two devices of the peer may answer at once. By the same rule they decide themselves which of them keeps the call.
+    // Two devices of the peer may answer at once. The one with the smaller id keeps the call, and both of them know
+    // that rule.
     const isTaken = answeredBy === undefined || (device && answeredBy && device <= answeredBy);
     if (isTaken) call.answeredBy = device;
     if (answeredBy !== undefined) event._ignore = true;
@@ -116,7 +119,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
 
   function judgeHangup(event: EventOf<'call'>, peer: string, callId: string, device: string | null): void {
     const call = heldOf(event);
-    // A device of the peer that stopped ringing must not end the call that another one took.
+    // When one device of the peer has taken the call, another one that stops ringing must not end it.
     const isOfOther = call?.answeredBy && device && device !== call.answeredBy;
     if (isOfOther || unseen.has(keyOf(peer, callId))) {
       event._ignore = true;
@@ -142,7 +145,7 @@ export function callBook({ me, serverNow, hangUp }: CallBookOptions): CallBook {
     if (signal === 'hangup') judgeHangup(event, peer, id, fromDevice);
   }
 
-  /** Judges the news that another device of the user has answered or declined. */
+  /** Judges the news that another device of the user has taken or declined a call. */
   function judgeTaken(event: EventOf<'call-taken'>): void {
     const { peer, callId, how, fromDevice } = event;
     if (!peer || !callId) return;

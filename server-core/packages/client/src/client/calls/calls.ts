@@ -48,7 +48,10 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
     });
   }
 
-  /** Takes the reflector nearest to this device. The UDP relay stays the caller's, since both legs meet there. */
+  /**
+   * Chooses the reflector nearest to this device, which tells it its own address. The UDP relay stays the caller's,
+   * since both legs meet there.
+   */
   async function meetingPoint(offered: UdpSettings | null): Promise<UdpSettings | null> {
     if (!offered) return null;
     const own = await c.calls.fastestUdp(c.calls.udpSettings()).catch(() => null);
@@ -73,7 +76,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           const ticket = await held.step(c.relayTicket(callId));
           const udp = options.udp ? await held.step(c.calls.fastestUdp(c.calls.udpSettings())) : null;
           const call = await held.join(newLeg(options, { callId, mediaKey, relays, ticket }, udp));
-          // The callee tries the relays in this order, and has to come to the one where the caller is.
+          // The relay that the caller has reached comes first: the callee tries them in this order, and both have to meet.
           const reached = [...new Set([call.relayUsed ?? '', ...relays])].filter(Boolean);
           const offer = {
             callId,
@@ -85,10 +88,10 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           };
           held.wasOffered = true;
           sending = c.messages.sendObject(peer, writeOffer(offer, c.nowMs()));
-          // On a bad line the peer may answer the call before the homeserver has confirmed the offer.
+          // An answer by the peer is proof enough: on a bad line it may come before the homeserver has confirmed the offer.
           const { delivered, queued } = await held.step(Promise.race([sending, held.answered.promise]));
           if (!delivered && !queued) book.release(held);
-          // Only now does the host app know the call, and can tell whose answers these are.
+          // Early answers are given only now, when the host app knows the call that they belong to.
           after(0, () => {
             for (const answer of held.early) c.delivery.emit(answer);
           });
@@ -96,7 +99,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
         });
       } catch (error) {
         book.close(peer, callId);
-        // The offer may be on its way. The hang-up waits, since the peer would ring if the offer came after it.
+        // The hang-up waits for the offer, which may still be on its way. If the offer came later, the peer would ring.
         const hangUp = () => c.hangupCall(peer, callId);
         void (sending as Promise<SendResult> | null)?.then(hangUp, hangUp).catch(() => {});
         throw error;
@@ -118,7 +121,7 @@ export function calls(c: Client): CallMembers & { calls: Calls } {
           return call;
         });
       } catch (error) {
-        // The call isn't closed, so that the user can try again to take it.
+        // The call is released and not closed, so that the user can try again to take it.
         book.release(held);
         throw error;
       }

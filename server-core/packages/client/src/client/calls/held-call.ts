@@ -11,7 +11,7 @@ export class HeldCall {
   readonly since = performance.now();
   /** Whether the offer of this device's own call may have reached the peer. */
   wasOffered = false;
-  /** The host app has got the leg. */
+  /** Whether the host app has got the leg. */
   isUp = false;
   /** The peer's device that took this device's call. Null for a device that gave no id. */
   answeredBy: string | null | undefined;
@@ -31,7 +31,7 @@ export class HeldCall {
     return this.#stop.signal.aborted;
   }
 
-  /** The host app has ended the leg, and has not told the peer yet. */
+  /** Whether the host app has ended the leg. The peer may not know it yet. */
   get isGivenUp(): boolean {
     return this.#leg?.hasEnded ?? false;
   }
@@ -41,19 +41,19 @@ export class HeldCall {
     this.#leg?.hangup();
   }
 
-  /** Connects the leg to a relay. From now on it ends with the call. */
+  /** Connects the leg to a relay. From now on the leg ends with the call. */
   async join(leg: Call): Promise<Call> {
     this.#stop.signal.throwIfAborted();
     this.#leg = leg;
     return this.step(leg.connect());
   }
 
-  /** Waits for a step of the set-up, unless the call ends before. */
+  /** Waits for a step of the set-up. Fails at once when the call ends. */
   step<T>(work: Promise<T>): Promise<T> {
     return unlessAborted(this.#stop.signal, work);
   }
 
-  /** Sets the call up. Until that is done, the host app's signal ends it. */
+  /** Sets the call up. Until that is done, the host app can end the call by its signal. */
   async setUp<T>(signal: AbortSignal | undefined, work: () => Promise<T>): Promise<T> {
     const stop = () => this.end(signal?.reason);
     if (signal?.aborted) stop();

@@ -14,7 +14,7 @@ import {
 import type { UdpSettings } from './leg/types.ts';
 import type { CallMedia } from './types.ts';
 
-/** Relays of an offer that are tried. Each dead one may cost seconds. */
+/** How many relays of an offer are tried. Each dead one may cost seconds. */
 const MAX_RELAYS = 8;
 const MAX_CALL_ID = 64;
 
@@ -55,7 +55,7 @@ function readUdp(value: unknown): UdpSettings | null {
   };
 }
 
-/** Reads a peer's offer. Each field may hold anything. */
+/** Reads a peer's offer, in which each field may hold anything. */
 export function readOffer(offer: Fields): CallOffer {
   const { callId, mediaKey, relayUrl, relayUrls, relayTicket, media, udp } = isFields(offer) ? offer : {};
   const id = nonEmpty(callId);

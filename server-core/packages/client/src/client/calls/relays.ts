@@ -8,10 +8,10 @@ import type { Client } from '../types/client.ts';
 import type { CallMembers, Calls } from './types.ts';
 
 const PING_MS = 800;
-/** The homeserver is asked for a ticket at these times, until an answer comes: on a bad line a request may get lost. */
+/** When the homeserver is asked for a ticket, until an answer comes. On a bad line a request may get lost. */
 const TICKET_TRIES_MS = [0, 1000, 2500];
 
-/** An address with a colon is IPv6, which the UDP services don't speak. */
+/** Whether a host can be used. An address with a colon is IPv6, which the UDP services don't speak. */
 const isUsable = (host: unknown): host is string => typeof host === 'string' && /^[^:]{1,253}$/.test(host);
 
 const nodesOf = (nodes: unknown): UdpNode[] =>
@@ -29,7 +29,7 @@ export function callRelays(c: Client) {
       const { ticket } = await c._post(`${CLIENT}relay-ticket`, { callId });
       return nonEmpty(ticket);
     } catch (error) {
-      // The homeserver is older and gives no tickets, or the host app's call id has another form.
+      // There is no ticket: the homeserver is older and gives none, or the host app's call id has another form.
       if ([400, 404].includes(statusOf(error) ?? 0)) return null;
       throw error;
     }

@@ -7,8 +7,8 @@ const LONGEST_MS = 60_000;
 const LONGEST_PAUSE_MS = 8000;
 
 /**
- * `send` repeats the same message id, also while an attempt still waits: after a change of network the old connection takes
- * everything and answers nothing.
+ * Repeats `send` until it succeeds, even while an attempt still waits: after a change of network the old connection
+ * takes everything and answers nothing. Each attempt uses the same message id.
  */
 export async function sendSurely(
   send: () => Promise<SendResult>,

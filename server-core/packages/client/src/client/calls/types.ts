@@ -42,14 +42,17 @@ export interface CallMembers {
     peer: string,
     offer: OwnOffer,
   ): Promise<OfferSent & { ticket: string | null; udp: UdpSettings | null }>;
-  /** `callAnswer` and `hangupCall` are repeated for a minute until they are out. The interface need not wait for that. */
+  /** `callAnswer` and `hangupCall` are repeated for a minute until they succeed. The interface need not wait for that. */
   callAnswer(peer: string, callId: string): Promise<SendResult>;
   hangupCall(peer: string, callId: string): Promise<SendResult>;
   /** Tells the user's other devices to stop ringing. */
   callTaken(peer: string, callId: string, how?: 'answer' | 'decline'): Promise<void>;
-  /** Asks the homeserver anew: its relays may have changed since the last call. */
+  /** Asks the homeserver for its relays, which may have changed since the last call. */
   ensureRelay(): Promise<string | null>;
-  /** Null: the homeserver gives none, or didn't answer. The call is tried without one. */
+  /**
+   * Gets the ticket that relays want to see. Null when the homeserver gives none or doesn't answer: the call is then
+   * tried without one.
+   */
   relayTicket(callId: string): Promise<string | null>;
 }
 

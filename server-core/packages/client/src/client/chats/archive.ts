@@ -47,7 +47,7 @@ export interface ArchivedMessage extends Position {
 
 interface ArchivedDeletion extends Position {
   readonly del: true;
-  /** Equals `archiveTag` of the chat. */
+  /** The chat's name on the homeserver, as `archiveTag` gives it. */
   readonly tag: string | null;
 }
 
@@ -56,9 +56,12 @@ export interface ArchiveMembers {
   archiveTag(chatId: string): string | null;
   /** Returns how many records were new. An archive that is full raises an error with the code "archive-full". */
   archivePut(items: readonly ArchiveRecord[]): Promise<number>;
-  /** Forgets these messages, or the whole chat without ids. A forgotten record never comes back. */
+  /** Forgets these messages, or without ids the whole chat. A forgotten record never comes back. */
   archiveForget(chatId: string, msgIds?: readonly string[] | null): Promise<number>;
-  /** Records that have changed since a position. Hosts store `next`, and ask on from it while `more`; a new device starts at 0. */
+  /**
+   * Gives records that have changed since a position. Hosts store `next` and ask again from there while `more` is true.
+   * A new device starts at 0.
+   */
   archiveChanges(
     after?: number,
     limit?: number,
@@ -136,7 +139,8 @@ export function archive(c: Client): ArchiveMembers {
     },
 
     async archivePut(items) {
-      // Until this device has the account's keys it uses some of its own, and no other device could open the records.
+      // Without the account's keys nothing is archived: this device would seal records with keys of its own, and no
+      // other one could open them.
       const key = c._keysMissing ? null : c.sync.key();
       if (!key || !Array.isArray(items)) return 0;
       let stored = 0;
@@ -169,7 +173,7 @@ export function archive(c: Client): ArchiveMembers {
       const since = Math.max(0, numberOr(after, 0));
       const reply = await ask('changes', { after: since, limit: pageSize(limit, 2000, 500) });
       const rows = listOf(reply.items).filter(isFields);
-      // Rows that this device can't open move the position as well, or it would ask for them for ever.
+      // Records that this device can't open move the position as well. Otherwise it would ask for them for ever.
       const next = rows.reduce((highest, { useq }) => Math.max(highest, numberOr(useq, 0)), since);
       return { items: openAll(rows), head: numberOr(reply.head, 0), more: Boolean(reply.more), next };
     },

@@ -23,13 +23,16 @@ export interface RetentionNotice {
 
 export interface AutoDeleteMembers {
   /**
-   * `ttl` is the name of a period; empty switches it off, after which either side may set it. When both sides choose at
-   * once, the shorter period counts.
+   * Sets the period of a chat by its name. An empty one switches auto-delete off, and then either side may set it. When
+   * both sides choose at once, the shorter period counts.
    */
   setDmRetention(peer: string, ttl?: string): Promise<RetentionResult>;
   getDmRetention(peer: string): DmRetention | null;
   canSetDmRetention(peer: string): boolean;
-  /** Deletes messages that the host found to be past the period from the user's homeserver, and their files from both. */
+  /**
+   * Deletes messages that are past the period from the user's homeserver, and their files from both homeservers. The
+   * host finds them.
+   */
   expireMessages(peer: string, expired?: KnownChat): Promise<Fields>;
   /** Reads the periods of all chats from the homeserver. False when it gave no answer. */
   loadDmRetention(): Promise<boolean>;
@@ -51,11 +54,11 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
   const hold = (peer: string, record: DmRetention): void => {
     c.dmRetention[peer] = record;
   };
-  /** Hosts may forget the periods when they end, so each run tells them all once. */
+  /** Whether the host was told all periods since its start. It may forget them when it ends. */
   let isHostTold = false;
   const isOwned = (record: DmRetention | null): boolean => Boolean(record?.ttl && record.owner === c.userId);
 
-  /** The screens of both sides say who set which period. */
+  /** Sends a notice into the chat, so that the screens of both sides say who set which period. */
   async function tell(peer: string, { ttl, at }: DmRetention): Promise<string | undefined> {
     const notice = { t: 'sys', sys: 'retention', ttl, by: c.userId, at } as const;
     const sent = await c.messages.sendObject(peer, { ...notice }, { mustArrive: true }).catch(() => null);
@@ -72,9 +75,11 @@ export function autoDelete(c: Client): AutoDeleteMembers & { chats: Chats } {
         const record = recordIn(entry, 0);
         const known = peer && held(peer);
         const { at = 0 } = known || {};
-        // A period from the future was set by a wrong clock, and would keep the true one out for ever.
+        // A period that is dated in the future was set by a wrong clock. It gives way, or it would keep the true one
+        // out for ever.
         if (!peer || (at > record.at && at <= c.nowMs())) continue;
-        // Each notice of a peer has the periods of all chats read again: the host hears of changes only.
+        // A period that hasn't changed is no news for the host: each notice of a peer has the periods of all chats read
+        // again.
         const isSame = known && known.ttl === record.ttl && known.owner === record.owner && at === record.at;
         if (isHostTold && isSame) continue;
         hold(peer, record);

@@ -1,4 +1,4 @@
-/** The one accepted shape of a personal chat background, whoever made it. */
+/** Gives a personal chat background the one form that all devices accept. */
 import { type Fields, isFields, textOr } from '@tarvesk/wire';
 
 export type ChatBackground =

@@ -11,8 +11,8 @@ import { type ChatBackground, cleanChatBg } from './background-record.ts';
 
 export interface BackgroundMembers {
   /**
-   * `scope`: a chat id, or "global" for all chats. `imgBytes`: the JPEG of a new picture. The host stores the result, the
-   * other own devices get a "chat-bg" event.
+   * Sets the user's background for a chat id, or for all chats with the scope "global". `imgBytes` is the JPEG of a new
+   * picture. The host stores the result, and the user's other devices get a "chat-bg" event.
    */
   setChatBg(
     scope: string,
@@ -30,7 +30,10 @@ export interface BackgroundMembers {
 const MIME = 'image/jpeg';
 
 export function backgrounds(c: Client): BackgroundMembers {
-  /** Null for a group without a shared key. Once this device holds one, the homeserver can't say that there is none. */
+  /**
+   * The key that seals the room's picture. Null for a group without a shared key. Once this device holds one, the
+   * homeserver can't say that there is none.
+   */
   async function roomKey(room: RoomView): Promise<RoomKey | null> {
     return c.rooms.keys.has(room.id) || room.type === 'channel' || isSharedKeyGroup(room)
       ? c.rooms.contentKey(room)

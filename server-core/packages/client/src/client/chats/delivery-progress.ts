@@ -16,17 +16,17 @@ export interface DeliveryProgress {
   /** Devices without a copy: `resendText` brings them one. */
   readonly gap: string[];
   readonly legacy: number;
-  /** Nothing more to wait for. */
+  /** Whether there is nothing more to wait for. */
   readonly complete: boolean;
   readonly confirmed?: boolean;
   /** The recipient's side has deleted the message. */
   readonly purged?: true;
-  /** Only when the recipient lets others see the devices. */
+  /** The devices one by one, if the recipient lets others see them. */
   readonly list?: DeviceProgress[];
 }
 
 export interface DeliveryReportMembers {
-  /** The homeserver's report for `TarveskClient.devProgress`; without devices when there is none. */
+  /** Gets the homeserver's report for `TarveskClient.devProgress`. Without a report it names no devices. */
   deliveryGaps(peer: string, msgIds: string | readonly string[]): Promise<Fields>;
 }
 
@@ -35,7 +35,7 @@ const MAX_LABEL = 60;
 const own = (lists: unknown, name: string): unknown =>
   isFields(lists) && Object.hasOwn(lists, name) ? lists[name] : undefined;
 
-/** Null: the report says nothing about the message. */
+/** Reads how far a message has got. Null when the report says nothing about it. */
 export function devProgress(report: unknown, msgId: string): DeliveryProgress | null {
   if (!isFields(report) || !msgId) return null;
   const devices = textsOf(report.devices);

@@ -5,7 +5,7 @@ import type { Client } from '../types/client.ts';
 import type { LinkPreviewCard } from '../types/inner.ts';
 
 export interface LinkCardMembers {
-  /** Null: no card, for whatever reason. */
+  /** Gives the card of a link. Null when there is none, for whatever reason. */
   linkPreview(url: string): Promise<LinkPreviewCard | null>;
 }
 

@@ -1,4 +1,4 @@
-/** Texts that the homeserver sends later, sealed now: at a time, or when the peer comes online. */
+/** Texts that are sealed now and sent later by the homeserver: at a given time, or when the peer comes online. */
 import { AppError } from '@tarvesk/basics';
 import { sealJSON } from '@tarvesk/crypto';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -14,7 +14,7 @@ const CANCEL = `${CLIENT}schedule/cancel`;
 export type ScheduleMode = 'time' | 'online';
 
 interface ScheduleOptions extends Pick<TextParts, 'silent' | 'preview' | 'reply'> {
-  /** When to send, ms. In mode "online": when at the latest. */
+  /** When to send the text, ms. In mode "online" this is the latest time. */
   readonly at?: number | null;
   readonly mode?: ScheduleMode;
   readonly msgId?: string | null;
@@ -36,7 +36,7 @@ interface ScheduledText {
 }
 
 export interface ScheduledMembers {
-  /** The homeserver sends it, also when this device is off. */
+  /** Schedules a text. The homeserver sends it, even when this device is off. */
   scheduleText(
     peerId: string,
     text: string,
@@ -61,7 +61,7 @@ export async function sendLater(
   inner: Inner,
   request: Held,
 ): Promise<{ id: string; at: number; mode: string }> {
-  // With its time of writing, a text that is sent weeks later would stand among messages of weeks ago.
+  // A text that waits for the peer bears no time of writing. Sent after weeks, it would stand among messages of weeks ago.
   const unstamped = request.mode === 'online';
   const { msgId, envs } = await c.messages.envelopesFor(peerId, inner, { unstamped });
   if (envs.length === 0)
@@ -81,7 +81,7 @@ export async function sendLater(
   return { id: textOr(held.id, ''), at, mode: textOr(held.mode, request.mode) };
 }
 
-/** Takes back a text that the user was told had failed: perhaps only the homeserver's answer was lost. */
+/** Takes back a text that the user saw fail. Perhaps only the homeserver's answer was lost. */
 export async function withdrawHeld(c: Client, id: string): Promise<void> {
   try {
     await c.cancelScheduled(id);
@@ -110,7 +110,8 @@ export function scheduledTexts(c: Client): ScheduledMembers {
       try {
         return { ...(await sendLater(c, peerId, inner, request)), msgId };
       } catch (error) {
-        // The user schedules a failed text again, and both would go out. With an `id` the second replaces the first.
+        // A failed text is withdrawn, since the user will schedule it again and both would go out. With an `id` the
+        // second one replaces the first.
         if (!id && mayPassLater(error)) await withdrawHeld(c, request.id);
         throw error;
       }
@@ -122,13 +123,13 @@ export function scheduledTexts(c: Client): ScheduledMembers {
         .filter(isFields)
         .map((item) => {
           const opened = c.sync.open(item.selfBlob) ?? {};
-          // Drafts are sealed under the same key, and are no scheduled texts.
+          // Only texts are shown here. Drafts are sealed under the same key.
           const note = opened.kind === 'text' ? opened : {};
           return {
             id: textOr(item.id, ''),
             at: numberOr(item.at, 0),
             mode: textOr(item.mode, 'time'),
-            // The homeserver could show the text in another chat: the sealed note says to whom it goes.
+            // The sealed note says to whom the text goes. The homeserver could show it in another chat.
             peer: nonEmpty(note.peer) ?? nonEmpty(item.peer),
             roomId: nonEmpty(item.roomId),
             msgId: nonEmpty(note.msgId) ?? nonEmpty(item.msgId),

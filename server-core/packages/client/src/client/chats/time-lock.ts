@@ -8,14 +8,14 @@ import type { Inner, LinkPreviewCard } from '../types/inner.ts';
 import { sendLater, withdrawHeld } from './scheduled.ts';
 
 export interface TimeLockMembers {
-  /** The peer sees at once that a message waits, and its text at `unlockAt` by the homeserver's clock. */
+  /** Sends a text that opens at `unlockAt`, by the homeserver's clock. The peer sees at once that a message waits. */
   sealTimeLock(
     peerId: string,
     text: string,
     unlockAt: number,
     options?: { preview?: unknown } | null,
   ): Promise<{ msgId: string; unlockAt: number; createdAt: number; schedId: string }>;
-  /** The text stays sealed for good. `deleteMessage` removes the locked message that the peer sees. */
+  /** Leaves the text sealed for good. `deleteMessage` removes the locked message that the peer sees. */
   cancelTimeLock(msgId: string): Promise<boolean>;
 }
 
@@ -39,11 +39,11 @@ export function timeLocks(c: Client): TimeLockMembers {
       try {
         const request = { id, at: when, mode: 'time', msgId, timelock: 1, selfBlob: '' } as const;
         const held = await sendLater(c, peerId, opening, request);
-        // The peer is told last: else it could see a locked message that nothing will ever open.
+        // The peer is told last. Otherwise he could see a locked message that nothing will ever open.
         await sendOrRaise(c, peerId, { t: 'text', body: '', msgId, tl: { u: when, c: createdAt } });
         return { msgId, unlockAt: when, createdAt, schedId: held.id || id };
       } catch (error) {
-        // Left at the homeserver, the text would reach a peer who never saw its locked message.
+        // The homeserver must not keep the text: the peer would get it without ever having seen its locked message.
         await withdrawHeld(c, id);
         throw error;
       }

@@ -1,4 +1,4 @@
-/** The window after each connect in which the backlog arrives and the host stays quiet. */
+/** The time after each connect in which missed messages arrive. The host makes no sounds for them. */
 import { isRecent } from '../../util/throttle.ts';
 import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
@@ -6,7 +6,7 @@ import type { Delivery } from './types.ts';
 
 const OPEN_MS = 3000;
 const QUIET_MS = 1500;
-/** How often arriving messages move the end of the window: a new timer for each would slow a long backlog. */
+/** How often arriving messages may prolong this time. A new timer for each message would slow a long backlog. */
 const BUMP_MS = 100;
 const LONGEST_MS = 15_000;
 const SIGNALS_MS = 2000;
@@ -34,7 +34,7 @@ export function catchUp(
       endAfter(OPEN_MS);
     },
 
-    // A long inbox is still read after the window has closed: the host stays quiet for what was sent before the connect.
+    // Messages from before the connect count as missed for as long as the inbox is read, even when this time is over.
     isMissed: (at) => (!c.delivery.isCaughtUp || c.delivery.gaps.hasAny) && !(at && at >= connectedAt),
 
     prolongCatchUp() {

@@ -9,7 +9,9 @@ import type { ClientEvent } from '../types/events.ts';
 import type { Delivery } from './types.ts';
 import { forgetWaiting, isShowing, type Place, placeOf, shownId } from './waiting.ts';
 
-/** More deletions than the last minutes can hold: by then, copies that were on their way have arrived. */
+/**
+ * How many deletions are remembered: more than the last minutes can hold. Copies that were on their way have arrived by then.
+ */
 const REMEMBERED = 10_000;
 
 export interface DeletedMessages {
@@ -22,12 +24,12 @@ export interface DeletedMessages {
    * holds them.
    */
   watch(roomId: string): (msgId: unknown) => boolean;
-  /** A post was moved to a section that the user can't see, and back: it may be shown again. */
+  /** Forgets the deletion of a post. It may have been moved to a section that the user can't see, and back. */
   restore(msgId: unknown, roomId: string): void;
 }
 
 const entry = (msgId: unknown, chat: string): string => `${chat} ${msgId}`;
-/** A deletion may name the room or the peer, only the peer's homeserver, or nothing. */
+/** The names under which a deletion may be noted: the room or the peer, only the peer's homeserver, or nothing. */
 const namesOf = ({ roomId, peer }: Place): string[] =>
   roomId ? [roomId] : ['', ...(peer ? [peer, homeOf(peer)] : [])];
 
@@ -41,7 +43,7 @@ export const deletedMessages = (c: Client): Pick<Delivery, 'deleted'> => {
       add(msgIds, { roomId, peer }) {
         const name = roomId || peer || '';
         for (const msgId of msgIds) ids.set(entry(msgId, name), ++count);
-        // Older devices don't say in which chat their own copies stand.
+        // Older devices don't say in which chat their own copies stand, so the message's id is enough there.
         const isThere = (place: Place): boolean =>
           (!place.roomId && !place.peer) || namesOf(place).includes(name);
         forgetWaiting(c, isThere, msgIds);

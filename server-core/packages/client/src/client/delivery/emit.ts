@@ -15,7 +15,7 @@ const MESSAGE_KINDS = new Set<string | undefined>([
   'tovels',
 ]);
 
-/** Calls are not among them: their own field `late` says whether one still rings. */
+/** Whether an event may count as missed. Calls never do: their own field `late` says whether one still rings. */
 export const isMessageLike = (event: ClientEvent): boolean =>
   MESSAGE_KINDS.has(event.kind) || (Boolean(event.error) && !event.roomId);
 
@@ -61,17 +61,18 @@ export function emitting(c: Client): Pick<Delivery, 'admit' | 'emit'> {
           if (c.delivery.isMissed(event.at)) event._catchup = true;
           c.delivery.prolongCatchUp();
         }
-        // The host may answer this signal as well: both together give one answer.
+        // The client answers this signal itself. The host may answer it as well: both together give one answer.
         if (event.kind === 'rekey' && event.from)
           c.repair.answerRekey(event.from, event.want).catch(() => {});
-        // An earlier form of this message is kept for the next connect. It would come after this one, and replace it.
+        // If an earlier form of this message is kept for the next connect, this one is kept too. Otherwise the earlier
+        // one would come last, and replace it.
         if (!kept && unhandled.isAbout(event)) kept = unhandled.keep(event);
         const taken = c.link.onEvent(event);
         c.rooms.noteTold(event, taken);
         unhandled.dropAfter(taken, kept);
         if (!(taken instanceof Promise)) return taken;
         const { late } = c.delivery.commits.batch();
-        // A host that is only slow still takes the event, which is kept until then.
+        // Storage waits no longer for a host that is slow. The event is kept until the host has taken it.
         return Promise.race([taken, late.promise]).catch((error) => unhandled.dropAfter(taken, fail(error)));
       } catch (error) {
         fail(error);

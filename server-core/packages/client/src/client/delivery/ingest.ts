@@ -6,11 +6,14 @@ import { isMessageLike } from './emit.ts';
 import { asEdit, PARKED } from './rows.ts';
 import type { Arrival, Delivery } from './types.ts';
 
-/** A ratchet message of a room's old history: its key is spent, waiting cannot help. */
+/** Whether an event is an old room message whose key is spent. Waiting can't help it. */
 const isSpentRoomRow = ({ roomId, error, _ek, _ekBad }: ClientEvent): boolean =>
   Boolean(roomId) && error === 'history-quiet' && !_ek && !_ekBad;
 
-/** Own devices bear the id of a message also when they only change it. The copy of a sent message alone is the message itself. */
+/**
+ * Whether an event is the message itself. Own devices also use its id for changes, so of theirs only the copy of a sent
+ * message is.
+ */
 const isMessageItself = ({ _self, kind }: ClientEvent): boolean => !_self || kind === 'sync-sent';
 
 /** Shows a message that has waited and was opened now, or given up. Returns the host's result. */
@@ -20,9 +23,9 @@ export function showLate(
   { env, isEdit, seq, srvAt, isMissed }: Arrival & { isMissed?: boolean },
 ): unknown {
   const { from, msgId, kind } = env;
-  // A greeting that never opens is no lost message: the user would see an error where nobody wrote anything.
+  // A handshake that never opens is no lost message: the user would see an error where nobody wrote anything.
   if (event.error && kind === 'hs') return null;
-  // The sender has to seal the message anew: the same envelope would fail again.
+  // The sender is asked to seal the message anew, since the same envelope would fail again.
   if (event.error && msgId) c.repair.noteLost(from, msgId);
   // An edit has the id of its message. Were it marked as seen, the message itself would be dropped when it comes.
   if (!event.error && !isEdit) c.envelopes.markSeen(env);
@@ -41,7 +44,7 @@ export function ingesting(c: Client): Pick<Delivery, 'ingest'> {
       c.delivery.keepUndecrypted(arrival);
       return PARKED;
     }
-    // From now on it is part of the saved state, so the homeserver may forget it.
+    // The message is now part of the saved state, so the homeserver may forget it.
     c.epoch.park(env, seq, srvAt);
     return null;
   }
@@ -56,7 +59,7 @@ export function ingesting(c: Client): Pick<Delivery, 'ingest'> {
           ? (c.delivery.clearUndecrypted(event) ?? c.epoch.takeMessage(event))
           : undefined;
       if (!waited || event.kind !== 'edit') return c.delivery.emit(event);
-      // The host has not got the message yet: its new form is the first that it sees.
+      // This edit has opened before its message, so the host gets the new text as the message.
       const kind = event.attachment ? 'attachment' : 'text';
       const p = showLate(c, { ...event, kind } as ClientEvent, { ...waited, isEdit: false });
       c.delivery.track({ seq: waited.seq, p });

@@ -9,7 +9,7 @@ const ASKING: ReadonlySet<QueueKind> = new Set(['account', 'legacy', 'login']);
 
 const newAsked = () => new Map<string, unknown>();
 
-/** Calls `ask` once in a connection for each question, and gives its result to repeats as well: it tells when to confirm them. */
+/** Calls `ask` once in a connection for each question. Repeats get the same result, which tells when to confirm them. */
 export function askOnce(c: Client, kind: QueueKind, qid: unknown, ask: () => unknown): unknown {
   if (!ASKING.has(kind) || !qid) return ask();
   const asked = c.link.connection.own(newAsked);

@@ -19,13 +19,13 @@ const STEPS = ['server', 'received', 'read'] as const;
 const FATES = ['gone', 'stale', 'expired'] as const;
 const MSG_IDS_MAX = 500;
 
-/** An edit is still sealed: it has no event yet. */
+/** All kinds except edits, which are still sealed and have no event yet. */
 type Told = Exclude<InboxQueueKind, 'edit'>;
 
 export const EVENTS: Readonly<Record<Told, (rec: Fields, c: Client) => ClientEvent>> = {
   receipt(rec, c) {
     const [from, msgIds] = [textOr(rec.from, null), textsOf(rec.msgIds)];
-    // Hosts show the status beside the message, where any other word would pass for the peer's.
+    // Only known words count as a status. Hosts show it beside the message, where any other text would pass for the peer's.
     const status = STEPS.find((step) => step === rec.status) ?? 'server';
     const at = numberOr(rec.at, null);
     void c.sync.copyReceipt(from, msgIds, status, at);

@@ -1,4 +1,4 @@
-/** Takes one row of the feed, or one edit, all in a single turn: no commit can fall between its steps. */
+/** Takes a row of the feed, or an edit, in a single turn, so that no commit falls between its steps. */
 import { BoundedMap } from '@tarvesk/basics';
 import type { DecodeOptions } from '../inbound/types.ts';
 import { CLOCKS_MS } from '../net/server-clock.ts';
@@ -9,8 +9,8 @@ import { spendsKey } from './storing/spent-keys.ts';
 import type { Delivery } from './types.ts';
 
 /**
- * Turns a decoded message into an edit. Only one that says when it was edited replaces a text, and only an older one: else a
- * homeserver could bring back the first text as an edit.
+ * Turns a decoded message into an edit. It counts only if it is dated, and newer than the last one: a homeserver could
+ * otherwise bring back the first text as an edit.
  */
 export function asEdit(c: Client, event: ClientEvent): ClientEvent {
   const { msgId, from, editedAt } = event;
@@ -20,18 +20,18 @@ export function asEdit(c: Client, event: ClientEvent): ClientEvent {
   return Object.assign(event, { kind: 'edit', ...ignored }) as ClientEvent;
 }
 
-/** What `ingest` returns when an item waits in memory: its position must not be registered yet. */
+/** What `ingest` returns when an item waits in memory. Its position must not be registered yet. */
 export const PARKED: unique symbol = Symbol('parked');
 
-/** More edits than the homeserver repeats at once. */
+/** How many edits are remembered: more than the homeserver repeats at once. */
 const EDITS_MAX = 5000;
 
 const TIMED: ReadonlySet<unknown> = new Set(['text', 'attachment', 'gift']);
 
 /**
- * A message that is dated in the future would stay below all newer ones: it counts as written when it was stored. So does one
- * without a date, such as an edit by an older client. Any other date is the author's word, since the homeserver could have stored
- * the message years later.
+ * Corrects the date of a message. One from the future would stay below all newer messages, so it counts as written when
+ * it was stored. So does one without a date, such as an edit by an older client. Any other date is the author's word,
+ * since the homeserver could have stored the message years later.
  */
 export function judgeRow(c: Client, event: ClientEvent): void {
   if (TIMED.has(event.kind) && !event.sts && event.at) event.sts = event.at;
@@ -40,8 +40,8 @@ export function judgeRow(c: Client, event: ClientEvent): void {
 }
 
 /**
- * The name under which a given-up row is marked as seen. The homeserver may repeat it, and opening it again would break the
- * session that was made since.
+ * The name under which a row is marked as seen that never opened. The homeserver may repeat it, and opening it again
+ * would break the session that was made since.
  */
 export const rowOf = (env: ReceivedEnvelope, seq: number) => ({
   msgId: `#${seq} ${env.msgId}`,
@@ -87,7 +87,7 @@ export function feedItems(c: Client): Pick<Delivery, 'takeRow' | 'takeEdit'> {
     },
 
     takeEdit(envelope, qid) {
-      // The inbox lists the copies for all of the user's devices, and a session opens only those for this one.
+      // The inbox lists the edits for all of the user's devices, and a session opens only those for this one.
       const isOfOther = !envelope.ek && (envelope.toDevice || c.deviceId) !== c.deviceId;
       // An edit that was taken before comes again when its acknowledgement was lost.
       if (isOfOther || editsTaken.has(qid)) {

@@ -1,4 +1,7 @@
-/** Folds the session-rebuild signals of a backlog into one per peer: each costs key requests and a handshake. */
+/**
+ * Joins the calls of a backlog to renew a session, so that there is one for each peer: each costs key requests and a
+ * handshake.
+ */
 import { alarm } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';
@@ -31,7 +34,7 @@ export function serviceSignals(c: Client): Pick<Delivery, 'deferSignal' | 'flush
     const asked = [...want].slice(0, WANT_MAX);
     for (const msgId of asked) want.delete(msgId);
     deferred.delete(from);
-    // The other ids of this peer follow when all others have had their turn.
+    // A peer with more ids waits until all others have had their turn.
     if (want.size > 0) deferred.set(from, entry);
     c.delivery.emit({ from, fromDevice, kind, want: asked, _coalesced: true });
     if (deferred.size > 0) c.delivery.flushSignalsLater(NEXT_PEER_MS);

@@ -1,4 +1,6 @@
-/** From the decoder to the host's storage, and only then back to the homeserver as an acknowledgement. */
+/**
+ * The way of a message: from the decoder to the host's storage, and only then back to the homeserver as an acknowledgement.
+ */
 
 import type { QueueKind } from '@tarvesk/wire';
 import type { FeedRow, ReceivedEnvelope } from '../types/envelope.ts';
@@ -9,24 +11,24 @@ import type { Commits } from './storing/commit.ts';
 import type { ReadingPosition } from './storing/reading-position.ts';
 import type { UnhandledEvents } from './unhandled.ts';
 
-/** How a sealed message has come. With this it can be opened later, and confirmed then. */
+/** How a sealed message has come. It may be opened later, and is confirmed then. */
 export interface Arrival {
   readonly env: ReceivedEnvelope;
   readonly isEdit: boolean;
   /** Feed position, 0 for items without one. */
   readonly seq: number;
-  /** When the homeserver stored it. */
+  /** When the homeserver stored the message. */
   readonly srvAt: number | null;
-  /** The queue item that brought it: not acknowledged while the envelope waits. */
+  /** The queue item that brought the envelope. It isn't acknowledged while the envelope waits. */
   readonly queue?: readonly [QueueKind, number];
 }
 
 export interface Undecrypted extends Arrival {
-  /** The message came while the device was away. */
+  /** Whether the message came while the device was away. */
   readonly isMissed: boolean;
-  /** The tick of the retry timer at which it came. */
+  /** The tick of the retry timer at which the message came. */
   readonly since: number;
-  /** The session's mark at the last attempt. */
+  /** What `sessionMark` gave when the message was last tried. */
   triedWith: string;
 }
 
@@ -41,11 +43,11 @@ export interface Tracked {
 }
 
 interface RowOptions {
-  /** The row is from the stored history, where copies of own messages count. */
+  /** Whether the row is from the stored history, where copies of own messages count. */
   history?: boolean;
   /** False while rows before this one may be missing. */
   inOrder?: boolean;
-  /** Whether the event's room has deleted it meanwhile. */
+  /** Whether the room has deleted the event's message meanwhile. */
   isOutlived?: (event: ClientEvent) => boolean;
 }
 
@@ -72,34 +74,34 @@ export interface Delivery {
    * meanwhile.
    */
   admit(event: ClientEvent): boolean;
-  /** The only way to the host's callback. `kept`: what the saved state holds of an event that comes again. */
+  /** The only way to the host's callback. `kept` is the copy in the saved state, for an event that comes again. */
   emit(event: ClientEvent, kept?: ClientEvent): unknown;
-  /** The merge point of the live link and the inbox; may return `PARKED`. What was never sealed has no arrival. */
+  /** Takes all events of the live link and the inbox. May return `PARKED`. An event that was never sealed has no arrival. */
   ingest(event: ClientEvent, arrival?: Arrival): unknown;
   /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */
   takeRow(row: FeedRow, options?: RowOptions): ClientEvent;
-  /** An edited message, from the live link or the inbox. */
+  /** Takes an edited message from the live link or the inbox. */
   takeEdit(envelope: ReceivedEnvelope, qid: number): void;
   track(item: Tracked): void;
   sendAck(): void;
   acknowledges(): boolean;
   firstWanted(): number;
   markConnecting(): void;
-  /** Whether what was stored at this time came while the device was away. */
+  /** Whether something that the homeserver stored at this time came while the device was away. */
   isMissed(at: number | null | undefined): boolean;
   prolongCatchUp(): void;
   endCatchUp(): void;
-  /** False when the event is no call to renew a session, or can be obeyed at once. */
+  /** Puts off a call to renew a session. False when the event is no such call, or can be obeyed at once. */
   deferSignal(event: ClientEvent): boolean;
   flushSignalsLater(ms: number): void;
 
   keepUndecrypted(arrival: Arrival): void;
   retryUndecrypted(): void;
-  /** Another copy has opened. Gives the entry of a message, and none for an edit. */
+  /** Ends the wait of a message of which another copy has opened. Gives its entry, and none for an edit. */
   clearUndecrypted(message: Pick<ClientEvent, 'msgId' | 'from'>): Undecrypted | undefined;
-  /** Lets a waiting message go that nobody needs any more. */
+  /** Ends the wait of a message that nobody needs any more. */
   passOver(entry: Undecrypted): void;
-  /** Changes with each change of the session that opens the envelope. */
+  /** A text that changes whenever the session changes that opens the envelope. */
   sessionMark(env: ReceivedEnvelope): string;
 
   /** Reads a page of the inbox, and goes on until nothing is missing. */

@@ -16,16 +16,19 @@ import type { Delivery, Undecrypted } from './types.ts';
 const MAX = 200;
 const TICK_MS = 2000;
 const ATTEMPTS_PER_TICK = 40;
-/** The wait is counted in ticks: attempts come faster when a sender's keys become known, and a clock may be set. */
+/**
+ * How many ticks a message waits. Attempts can't be counted, since they come faster when a sender's keys become known,
+ * and a clock may be set.
+ */
 const GRACE_TICKS = 5;
 
-/** Message ids are the sender's choice: without its name one sender could clear another's message. */
+/** A waiting message is named by id and sender. Senders choose the ids, and one could otherwise clear another's message. */
 const keyOf = ({ msgId, from }: Pick<ClientEvent, 'msgId' | 'from'>): string => `${msgId}|${from ?? ''}`;
 
 export function undecrypted(c: Client) {
   const timer = alarm();
   let ticks = 0;
-  /** One envelope of each device that sent something unreadable: one new session serves all of them. */
+  /** One envelope of each device that sent something unreadable. A single new session serves all that such a device sent. */
   const unreadable = new Map<string, ReceivedEnvelope>();
 
   const register = ({ seq, queue }: Undecrypted, p?: unknown): void =>
@@ -66,7 +69,7 @@ export function undecrypted(c: Client) {
       const waiting = c.delivery.undecrypted;
       const known = waiting.get(keyOf(env));
       if (known) {
-        // The host doesn't have this message yet: it gets it as a message, also when its edit is what opens.
+        // The host doesn't have this message yet. It gets a message, even when only the edit opens.
         const isEdit = known.isEdit && arrival.isEdit;
         Object.assign(known, arrival, { isEdit, seq: Math.max(known.seq, seq), srvAt: known.srvAt ?? srvAt });
         return;
@@ -88,7 +91,8 @@ export function undecrypted(c: Client) {
         }
         const session = c.delivery.sessionMark(env);
         const isLast = ticks - entry.since >= GRACE_TICKS;
-        // Each attempt may cost a thousand key derivations, and the same session gives the same result.
+        // A message is tried again only after a change of its session. Each attempt may cost a thousand key
+        // derivations, and the same session gives the same result.
         if (!isLast && (session === entry.triedWith || attempts-- <= 0)) continue;
 
         entry.triedWith = session;

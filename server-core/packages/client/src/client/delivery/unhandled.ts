@@ -1,6 +1,7 @@
 /**
- * Events that the host has not taken: it failed on them, still works on them or did not listen. The homeserver forgets what was
- * confirmed, and its key is spent, so the saved state keeps them, and each connect gives them again.
+ * Events that the host has not taken: it failed on them, still works on them or did not listen. The saved state keeps
+ * them, and each connect gives them again. They can't come from the homeserver, which forgets what was confirmed, and
+ * their keys are spent.
  */
 import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
@@ -10,11 +11,11 @@ import { SHOWING, shownId } from './waiting.ts';
 /** Kinds that are given again. An event of any other kind may have been replaced by a later one. */
 const REPEATED = new Set<unknown>([...SHOWING, 'delete', 'conv-purge', 'key-changed', 'key-unverified']);
 
-/** A bot that fails on every message gets this many of them again, the latest ones. */
+/** How many events are kept, the latest ones. A bot that fails on every message gets this many again. */
 const MAX = 8000;
 
 export interface UnhandledEvents {
-  /** Gives the copy that the saved state holds from now on; none where nothing is gained by a repetition. */
+  /** Puts a copy of the event into the saved state, and returns it. An event that needs no repetition gets none. */
   keep(event: ClientEvent): ClientEvent | undefined;
   /** Drops the copy once the host has taken its event. */
   dropAfter(taken: unknown, copy: ClientEvent | undefined): void;
@@ -32,7 +33,7 @@ export function unhandledEvents(c: Client): Pick<Delivery, 'unhandled'> {
   const inHand = new Set<ClientEvent>();
 
   function drop(copy: ClientEvent): void {
-    // The message itself is kept as well: given again alone, it would undo its edit.
+    // While the message itself is kept, its edit stays too: the message, given again alone, would undo the edit.
     if (isNamed(shownId(copy), c.unhandled.slice(0, c.unhandled.indexOf(copy)))) return;
     c.unhandled = c.unhandled.filter((event) => event !== copy);
     c.delivery.track({});
@@ -43,13 +44,13 @@ export function unhandledEvents(c: Client): Pick<Delivery, 'unhandled'> {
       keep(event) {
         if (!REPEATED.has(event.kind)) return undefined;
         try {
-          // The host may have added members that can't be saved.
+          // The host may have added something to the event that can't be saved.
           const copy: ClientEvent = JSON.parse(JSON.stringify(event));
           c.unhandled = [...c.unhandled, copy].slice(-MAX);
           c.delivery.track({});
           return copy;
         } catch {
-          // The event can't be saved. The log names it.
+          // The event can't be saved, so it is not given again.
           return undefined;
         }
       },

@@ -9,7 +9,7 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { PendingEnvelope } from '../types/state.ts';
 
-/** The chat that a message stands in. Its sender chooses the id, and another chat may have a message of the same. */
+/** The chat in which a message stands. Senders choose the ids, so another chat may have a message with the same one. */
 export interface Place {
   readonly roomId?: string | null | undefined;
   /** The other side of a direct chat, or only its homeserver. Older homeservers name neither when the user himself deletes. */
@@ -17,7 +17,7 @@ export interface Place {
 }
 
 export interface Waiting extends Place {
-  /** Feed position, 0: it has none. */
+  /** Feed position; 0 for what has none. */
   readonly seq: number;
   /** Infinite when the time is unknown. */
   readonly at: number;
@@ -25,7 +25,7 @@ export interface Waiting extends Place {
 
 const UNDATED = { seq: 0, at: Number.POSITIVE_INFINITY };
 
-/** What puts a message into a chat, or changes it. */
+/** Kinds of events that put a message into a chat, or change it. */
 export const SHOWING: ReadonlySet<unknown> = new Set([
   'text',
   'attachment',
@@ -48,7 +48,7 @@ const placeIn = (roomId: unknown, peer: unknown): Place =>
 export const placeOf = (event: ClientEvent): Place =>
   placeIn(event.roomId, nonEmpty('peer' in event && event.peer) ?? event.from);
 
-/** Older devices don't say in which chat their copies stand. */
+/** The chat to which an envelope belongs. Copies by older devices of the user don't say it. */
 function addressOf(c: Client, { roomId, from, to, sp, selfsync }: Fields): Place {
   const isOwn = !from || from === c.userId;
   return placeIn(roomId, isOwn ? (sp ?? (selfsync ? null : to)) : from);
@@ -62,14 +62,14 @@ export function forgetWaiting(
 ): void {
   const named = msgIds && new Set<unknown>(msgIds);
   const isNamed = (msgId: unknown): boolean => !named || named.has(msgId);
-  // Keys stay: they open messages of other chats, too.
+  // Envelopes with keys stay, since they open messages of other chats, too.
   const isUnopened = ({ env, seq, srvAt }: Pick<PendingEnvelope, 'env' | 'seq' | 'srvAt'>): boolean =>
     env.kind !== 'ek-share' &&
     isNamed(env.msgId) &&
     isMeant({ ...addressOf(c, { ...env }), seq, at: srvAt || UNDATED.at });
 
   for (const entry of c.epoch.waiting) if (isUnopened(entry)) c.epoch.waiting.take(entry);
-  // These were opened, but the host has not stored them yet: a restart would open them again.
+  // Opened messages that the host has not stored are dropped as well: a restart would open them again.
   for (const entry of c.epoch.opened) if (isUnopened(entry)) c.epoch.opened.delete(entry);
   for (const entry of c.delivery.undecrypted.values()) if (isUnopened(entry)) c.delivery.passOver(entry);
   for (const [peer, ids] of c._lost) {
@@ -77,10 +77,10 @@ export function forgetWaiting(
     if (ids.size === 0) c._lost.delete(peer);
   }
   c.unsent = c.unsent.filter((request) => {
-    // Settings stay, such as the name that the user gives a contact. A draft belongs to the chat.
+    // Settings stay, such as the name that the user gives a contact. Drafts go, since they belong to the chat.
     if (request.setting && !request.about?.startsWith('draft|')) return true;
     const msgId = subjectOf(request);
-    // Clocks differ: a text that was written just before its chat was erased is rather sent than lost.
+    // Clocks differ, so a text that was written just before its chat was erased is sent rather than lost.
     const at = (request.at ?? UNDATED.at) + CLOCKS_MS;
     return !msgId || !isNamed(msgId) || !isMeant({ ...addressOf(c, fieldsOf(request.body)), seq: 0, at });
   });

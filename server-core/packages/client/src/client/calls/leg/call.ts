@@ -14,9 +14,9 @@ import { countCallTraffic } from './traffic.ts';
 import type { CallOptions, CallPath, RelayCandidate, RelayLink, TransportInfo } from './types.ts';
 import { type UdpUpgrade, udpUpgrade } from './udp-upgrade.ts';
 
-/** The pause between signs of life, which a leg sends also while muted. Then it also checks whether it hears the other leg. */
+/** How often a leg sends a sign of life, also while muted, and checks whether it hears the other leg. */
 const ALIVE_MS = 500;
-/** Control packets that came over several relays are handed on once. */
+/** How many control packets are remembered. One that comes over several relays is handed on once. */
 const CONTROL_REMEMBERED = 64;
 
 export class Call {
@@ -25,7 +25,10 @@ export class Call {
   readonly relays: readonly RelayCandidate[];
   readonly ssrc: number;
   readonly ctrlSsrc: number;
-  /** Numbers of the next packets. The two streams share the key, so each counts under an id of its own. */
+  /**
+   * The numbers of the next media packet and the next control packet. Both kinds share the key, so each counts under an
+   * id of its own.
+   */
   idx = 0;
   ctrlIdx = 0;
   /** Frames received, and how many of them were not the peer's. */
@@ -108,7 +111,10 @@ export class Call {
     return this;
   }
 
-  /** The payload must not begin with the byte 7. Once the leg has ended, nothing is sent. */
+  /**
+   * Sends media. The payload must not begin with the byte 7, which marks control messages. Once the leg has ended,
+   * nothing is sent.
+   */
   sendMedia(payload: Uint8Array): void {
     if (this.#hasEnded) return;
     if (!this.#isJoined) throw new AppError('звонок не подключён', { code: 'call-over' });
@@ -133,12 +139,12 @@ export class Call {
     this.sendCtrl(Uint8Array.of(CTRL, CTRL_PLI));
   }
 
-  /** Takes what follows the first two bytes of the peer's candidate message. */
+  /** Takes the peer's possible UDP addresses: a candidate message without its first two bytes. */
   addPeerCandidates(bytes: Uint8Array): void {
     this.#udp?.addPeerCandidates(bytes);
   }
 
-  /** Ends this leg. The peer learns of it by `hangupCall` of the client. */
+  /** Ends this leg alone. To tell the peer, call `hangupCall` of the client. */
   hangup(): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
@@ -192,7 +198,7 @@ export class Call {
     if (!isControl(packet.payload)) {
       this.#playout.take(packet);
     } else if (packet.payload[1] === CTRL_ALIVE) {
-      // Older clients say over the relay alone whether they hear UDP.
+      // Only what comes over the relay counts here: older clients say it there alone whether they hear UDP.
       if (!overUdp) this.#udp?.peerSays(packet.payload[2] === HEARS_UDP);
     } else if (this.#isNewControl(`${packet.ssrc}/${packet.idx}`)) {
       void attempt(() => this.#options.onCtrl?.(packet.payload));
@@ -200,7 +206,10 @@ export class Call {
     return true;
   }
 
-  /** Null also for own packets: both sides have the same key, and a relay could send a user's voice back. */
+  /**
+   * Opens a packet of the peer. Null for own packets too: both sides have the same key, and a relay could send a user's
+   * voice back.
+   */
   #open(frame: Uint8Array): ReturnType<typeof unprotectPacket> | null {
     try {
       const packet = unprotectPacket(this.#mediaKey, frame);

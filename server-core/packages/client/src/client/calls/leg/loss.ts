@@ -1,4 +1,7 @@
-/** Judges whether a call's packets get lost on the way to the peer. Nobody reports that: what the peer sends shows it. */
+/**
+ * Judges whether packets of a call get lost. Nobody reports that, so it looks for gaps and doubled packets in what the
+ * peer sends.
+ */
 import type { MediaPacket } from '@tarvesk/transport';
 
 const WINDOW = 100;
@@ -9,17 +12,17 @@ const DOUBLED = 50;
 const CLEAN_WINDOWS = 4;
 
 export const FRAME_MS = 20;
-/** After such a pause in speech the next packet's delay is unknown. */
+/** After a pause in speech that is longer than this, the next packet's delay is unknown. */
 const PAUSE_MS = 200;
 /** A packet that comes so much later than the quickest has waited in a full queue, which loses others. */
 const LATE_MS = 300;
 const LATE_PACKETS = 50;
 const CALM_MS = 60_000;
-/** Two clocks never run alike. In a long call their difference alone would look like a growing queue. */
+/** Allows for two clocks that don't run alike. In a long call their difference alone would look like a growing queue. */
 const CLOCK_DRIFT = 0.001;
 
 export interface LossWatch {
-  /** Packets get lost, and sending each twice helps. */
+  /** Whether so many packets get lost that sending each twice helps. */
   readonly isHigh: boolean;
   heard(packet: Pick<MediaPacket, 'idx' | 'ssrc'>): void;
   /** To be called when UDP takes over from the relay: packets that went over the relay are not lost. */

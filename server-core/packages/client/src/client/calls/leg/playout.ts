@@ -1,15 +1,18 @@
-/** Gives the host app the peer's media in order. When the peer begins a new stream, it follows him there. */
+/** Gives the host app the peer's media in order, and follows the peer when he begins a new stream. */
 import { JitterBuffer, type MediaPacket } from '@tarvesk/transport';
 import { alarm } from '../../../util/timers.ts';
 
-/** A new stream is followed after so much silence: the peer's app has restarted. A second device that answered isn't heard. */
+/**
+ * How long a stream must be silent before another is followed, as after a restart of the peer's app. Until then, a
+ * second device that has answered isn't heard.
+ */
 const SILENT_MS = 1000;
-/** How long a packet waits for a missing one. Without this limit the last words before a pause would come after it. */
+/** How long a packet waits for a missing one. Without this limit the last words before a pause would be heard after it. */
 const WAIT_MS = 200;
 
 export interface Playout {
   take(packet: MediaPacket): void;
-  /** Gives out the packets that wait. Later ones are ignored. */
+  /** Gives out the packets that wait, and ignores later ones. */
   end(): void;
 }
 
@@ -18,7 +21,7 @@ export function playout(onMedia: (payload: Uint8Array) => unknown, now = () => p
   let heardAt = 0;
   let buffer = newBuffer();
   let hasEnded = false;
-  /** Arrival times of the packets behind a hole, in the order of arrival. */
+  /** When packets arrived that wait for a missing one, in the order of arrival. */
   const waiting = new Map<number, number>();
   const timer = alarm();
 

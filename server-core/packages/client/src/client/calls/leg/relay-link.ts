@@ -66,7 +66,7 @@ const connect = async (
         signal,
       });
 
-/** Gives up after some seconds or at the signal. A link that opens later is closed at once. */
+/** Connects to a relay, and gives up after some seconds or at the signal. A link that opens later is closed at once. */
 export async function openRelayLink(
   address: RelayAddress,
   tunnel: TunnelSettings,

@@ -7,15 +7,21 @@ import { alarm } from '../../../util/timers.ts';
 import { parseRelay, relayName } from './relay-address.ts';
 import type { RelayAddress, RelayCandidate, RelayLink, RelayLinkEvents } from './types.ts';
 
-/** A relay that hasn't answered by now isn't waited for: the next is tried too. Where many are blocked, that saves minutes. */
+/** How long a relay may take to answer before the next is tried too. Where many are blocked, that saves minutes. */
 const HEAD_START_MS = 1000;
-/** So many relays are used beside the one that connected first. */
+/** How many relays are used beside the one that connected first. */
 const MAX_OTHERS = 4;
-/** A relay that has closed a link may be restarting, or refuse the call. So it is tried again, but only a few times. */
+/**
+ * Pauses before a relay that has closed a link is tried again. It may be restarting, or refuse the call, so there are
+ * only a few tries.
+ */
 const RETRIES_MS = [500, 1000, 2000, 4000];
-/** A relay that has brought the peer's frames is tried until the call ends: control messages always need a relay. */
+/**
+ * The pause before a relay is tried again that has brought the peer's frames. It is tried until the call ends, since
+ * control messages always need a relay.
+ */
 const PROVEN_RETRY_MS = 3000;
-/** A relay connection that has so many unsent bytes gets no more frames: late media is worthless. */
+/** A relay connection with more unsent bytes than this gets no new frames, since late media is worthless. */
 const MAX_BACKLOG_BYTES = 4 * 1024 * 1024;
 
 interface Slot {
@@ -134,7 +140,7 @@ export function relayLinks({ candidates, open, join, onFrame, log }: RelayLinksO
         return filled;
       });
       if (!slot) {
-        // No relay has answered. The error of the first one says why.
+        // When no relay has answered, the error of the first one says why.
         await Promise.all(tries.values());
         throw new AppError('нет доступного relay', { code: 'no-relay' });
       }

@@ -1,8 +1,11 @@
 /** Decides when a leg that hears nothing replaces its connections. */
 
-/** After a change of network the old connections are dead, and never close. */
+/** How long the first connections may bring nothing. After a change of network they are dead, but never close. */
 const FIRST_PAUSE_MS = 4000;
-/** Later connections are replaced less often: the phone may still be ringing, or the peer's client send nothing when muted. */
+/**
+ * How long later connections may bring nothing. It is longer, since the phone may still be ringing, or the peer's
+ * client send nothing when muted.
+ */
 const PAUSE_MS = 8000;
 
 export interface SilenceWatch {

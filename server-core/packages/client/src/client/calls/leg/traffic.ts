@@ -9,7 +9,7 @@ export function countCallTraffic(way: 'rx' | 'tx', frame: Uint8Array): void {
   moved[way] += frame.length + FRAME_OVERHEAD;
 }
 
-/** Gives the bytes since it was last asked, and begins anew. */
+/** Gives the bytes since the last call of this function, and counts anew. */
 export function takeCallTraffic(): { rx: number; tx: number } {
   const taken = { ...moved };
   moved.rx = 0;

@@ -5,7 +5,7 @@ export type RelayAddress =
   | { readonly ws: true; readonly url: string }
   | { readonly ws?: false; readonly host: string; readonly port: number; readonly psk?: string };
 
-/** The text that homeservers and offers carry, or the parsed form. */
+/** A relay's address: the text that homeservers and offers carry, or its parsed form. */
 export type RelayCandidate = string | RelayAddress;
 
 export type CallPath = 'relay' | 'udp' | 'udp-relay';
@@ -26,7 +26,7 @@ export interface PathHooks {
 }
 
 export interface UdpSettings extends PathHooks {
-  /** Host of the rendezvous reflector; without it the call stays on its relay. */
+  /** The host of the reflector, which tells a device its own address. Without one the call stays on its relay. */
   readonly reflect: string;
   readonly reflectPort?: number;
   readonly relay: { readonly host: string; readonly port: number } | null;
@@ -62,14 +62,14 @@ export interface RelayLinkEvents {
 
 export interface TransportInfo {
   readonly path: CallPath;
-  /** UDP mode is on. */
+  /** Whether the call may use UDP. */
   readonly udp: boolean;
-  /** UDP carries the media now. */
+  /** Whether UDP carries the media now. */
   readonly udpActive: boolean;
   readonly udpPath: 'direct' | 'relay' | null;
   readonly relayUsed: string | null;
-  /** Open relay connections. None for long: the relays refuse the call, or there is no network. */
+  /** How many relay connections are open. If none is for long, the relays refuse the call, or there is no network. */
   readonly relayLinks: number;
-  /** When the peer was last heard, ms. By this the host app ends a dead call. */
+  /** When the peer was last heard, ms. It tells the host app when a call is dead. */
   readonly heardAt: number | null;
 }

@@ -16,15 +16,15 @@ import type { CallPath, UdpSettings } from './types.ts';
 
 const FIRST_ADDRESSES_MS = 400;
 const ADDRESSES_MS = 800;
-/** Addresses are sent so often, since the peer may still be joining the relay, which keeps nothing for him. */
+/** How many times addresses are sent. The peer may still be joining the relay, which keeps nothing for later. */
 const ADDRESSES_TIMES = 7;
-/** A link has so long to find a path. */
+/** How long a link may look for a path. */
 const LINK_MS = 10_000;
 const WATCH_MS = 1000;
 const SILENT_MS = 2500;
 /** A peer who is heard sends a packet within this time, also while muted. */
 const HEARING_MS = 1000;
-/** Shorter packets are voice. They are sent twice where packets get lost. */
+/** Packets up to this size are voice. They are sent twice where packets get lost. */
 const MAX_REPEATED_BYTES = 400;
 
 const decoder = new TextDecoder();
@@ -43,7 +43,7 @@ type Phase = 'seeking' | 'active' | 'lost' | 'over';
 export interface UdpUpgrade {
   readonly isActive: boolean;
   readonly linkPath: UdpLink['path'];
-  /** The peer is heard over UDP. */
+  /** Whether the peer is heard over UDP. */
   readonly isHearing: boolean;
   begin(): Promise<void>;
   /** Sends a packet over UDP. False when the relay has to carry it as well. */
@@ -60,7 +60,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
   const { settings, mediaKey, onFrame, sendCtrl, setPath, log } = options;
   let phase: Phase = 'seeking';
   let link: UdpLink | null = null;
-  /** From when on a new link may replace one that has found no path. */
+  /** When a new link may replace one that has found no path. */
   let nextLinkAt = now() + LINK_MS;
   let heardAt = 0;
   /** Whether the peer hears this side over UDP. Older clients never say so, and count as hearing. */
@@ -136,7 +136,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
       if (link === opened) link = null;
       return;
     }
-    // The call may have ended meanwhile, which has closed the link.
+    // If the call has ended meanwhile, the link is closed already.
     if (link !== opened) return;
     opened.addPeerCandidates(peerAddresses);
     tellAddresses();
@@ -170,7 +170,8 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
       try {
         link.send(packet);
         if (packet.length <= MAX_REPEATED_BYTES) {
-          // Repeated one frame later, since losses come in bursts. The peer drops packets that it has.
+          // The last voice packet is repeated one frame later, since losses come in bursts. The peer drops packets that
+          // it has.
           if (lastVoice && loss.isHigh) link.send(lastVoice);
           lastVoice = packet;
         }
@@ -192,7 +193,8 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
 
     addPeerCandidates(bytes) {
       peerAddresses = decoder.decode(bytes);
-      // The peer has answered after long ringing. The addresses of this side reached nobody, and are out of date.
+      // The peer has answered after long ringing. The addresses that he was sent reached nobody and are out of date, so
+      // a new link is opened.
       if (phase === 'seeking' && now() > nextLinkAt) void openLink();
       else link?.addPeerCandidates(peerAddresses);
     },

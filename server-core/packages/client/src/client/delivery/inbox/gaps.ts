@@ -1,6 +1,6 @@
 /**
- * Remembers what the live link has left to the inbox. The device confirms an item together with all before it, so it confirms no
- * newer one until the inbox has brought what is missing.
+ * Remembers which items the live link has left to the inbox. To confirm an item is to confirm all before it, so the
+ * device confirms nothing newer until the inbox has brought what is missing.
  */
 import { QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
@@ -21,23 +21,23 @@ interface LiveQueue {
 }
 
 export interface GapFields {
-  /** Messages after the cursor may be missing: only the inbox moves it. */
+  /** Whether messages after the cursor may be missing. Then only the inbox moves the cursor. */
   readonly _cursorFrozen: boolean;
 }
 
 export interface InboxGaps {
-  /** The inbox has more of this lane than has come live. */
+  /** Notes that the inbox has more of this lane than has come live. */
   open(lane: Lane): void;
-  /** An item that has just come live is left to the inbox. A page that was asked for earlier may lack it. */
+  /** Leaves an item that has just come live to the inbox. A page that was asked for earlier may lack it. */
   leave(lane: Lane): void;
   isOpen(lane: Lane): boolean;
   /** Whether the inbox has to be read on. */
   readonly hasAny: boolean;
-  /** Gives a mark for `close`. It is taken before a page of the inbox is asked for. */
+  /** Gives a mark for `close`, which has to be taken before a page of the inbox is asked for. */
   mark(): number;
   /** Notes that the inbox has brought all of the lane. Without effect when something was left to it since the mark. */
   close(lane: Lane, mark: number): void;
-  /** A live item of the queue has come. False when something before it is missing: its id must not be confirmed. */
+  /** Notes a live item of the queue. False when something before it is missing: its id must not be confirmed. */
   takeLive(kind: QueueKind): boolean;
   /** To be called with each new connection: frames of the old one may have been lost. */
   reconnect(): void;

@@ -30,7 +30,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     if (rows.length >= LOGGED_ROWS) c._log(composition(processed, c.userId));
   }
 
-  /** An item that fails once would fail each time. It counts as taken, or nothing behind it would ever be read. */
+  /** Handles an item, and skips it when that fails. It would fail each time, and nothing behind it would ever be read. */
   function take<Taken>(item: { seq: number } | { qkind: QueueKind; qid: number }, job: () => Taken) {
     try {
       return job();
@@ -41,7 +41,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     }
   }
 
-  /** False when the link was stopped before the page was through. */
+  /** Takes the rows of a page. False when the link was stopped before the last one. */
   async function takeRows(page: InboxPage): Promise<boolean> {
     const processed: Processed[] = [];
     for (const row of [...page.rows, ...page.ahead]) {
@@ -52,7 +52,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
       processed.push({ envelope: row.envelope, item });
       if (processed.length % ROWS_PER_TURN === 0) await keepPace();
     }
-    // A page may end with rows that are no envelopes: without this step it would be asked for again and again.
+    // The position also passes rows that are no envelopes. A page that ends with them would be asked for again and again.
     c.delivery.position.advance(page.end);
     if (page.end > 0) c.delivery.track({ seq: page.end });
     logPage(page, processed);
@@ -69,7 +69,10 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     c.delivery.track({ seq, qkind: kind, qid, p });
   }
 
-  /** False when a queue holds more than one reply: the rest comes once these are acknowledged. */
+  /**
+   * Takes the queues of a reply. False when one has more than the reply holds: the rest comes once these items are
+   * acknowledged.
+   */
   async function takeQueues({ reply, mark }: InboxPage): Promise<boolean> {
     const lists = queueLists(c, reply);
     let taken = 0;
@@ -84,17 +87,17 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
     return lists.every(({ isWhole }) => isWhole);
   }
 
-  /** False when this page was the last one. */
+  /** Reads a page of the inbox. False when it was the last one. */
   async function drainPage(): Promise<boolean> {
     const page = await pages.page(c.cursor);
-    // Nobody waits for the answer: the sender's homeserver may be silent.
+    // Keys of unknown senders are asked for, but not waited for: a sender's homeserver may be silent.
     void pages.learnSenders([...page.rows, ...page.ahead]);
     // A live message must not overtake those that are still in the inbox.
     if (page.more) c.delivery.gaps.open('feed');
     if (!(await takeRows(page))) return false;
     const isWhole = await takeQueues(page);
     if (!page.more) c.delivery.gaps.close('feed', page.mark);
-    // The next reply brings the same items again until these are confirmed.
+    // These items have to be confirmed first, or the next reply would bring them again.
     if (!isWhole && !page.more) await c.delivery.commits.saved();
     return page.more;
   }
@@ -102,7 +105,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
   return {
     async receive() {
       const page = await pages.page(c.cursor);
-      // A host that reads the inbox by itself may have no live link, which would show such messages later.
+      // Waits for keys of unknown senders. A host that reads the inbox by itself may have no live link that shows such
+      // messages later.
       await within(LEARNING_MS, pages.learnSenders(page.rows));
       const known = new Set<string | null>();
       const processed: Processed[] = [];
@@ -131,7 +135,7 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         }),
       );
       const events = [...processed.map(({ item }) => item), ...queued];
-      // A reply lists deletions before edits: those of a deleted message are still in it.
+      // The same reply may delete a message that it also brings or edits. Such events are dropped.
       for (const event of events) if (!event._ignore && !c.delivery.admit(event)) event._ignore = true;
       return events;
     },
@@ -143,7 +147,8 @@ export function inbox(c: Client): Pick<DeliveryMembers, 'receive'> & { delivery:
         next.stop();
         let pauseMs = FAILED_MS;
         try {
-          // A new login whose connect got no answer begins here: it would read the account's whole past.
+          // A new login first learns where the feed ends, if its connect got no answer. Otherwise it would read the
+          // account's whole past.
           if (c.delivery.position.isFreshLogin) await c.link.prepareLogin();
           pauseMs = (await drainPage()) ? 0 : RETRY_MS;
         } catch {

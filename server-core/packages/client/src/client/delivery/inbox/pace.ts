@@ -1,18 +1,24 @@
-/** Holds a long backlog to the speed of the host's storage, so that neither memory nor a crash grows with it. */
+/**
+ * Reads a long backlog no faster than the host stores it. Otherwise it would fill the memory, and a crash would lose
+ * all that is not stored.
+ */
 import { nextTurn } from '@tarvesk/crypto';
 import { sleep } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { SPENT_MAX, spentKeys } from '../storing/spent-keys.ts';
 
 export const ROWS_PER_TURN = 25;
-/** Rows between two commits. One batch may be with the host while the next is read: fewer than the saved seen keys. */
+/**
+ * How many rows are read between two commits. Two batches may be unstored at once, and the device remembers that many
+ * rows as seen.
+ */
 const BATCH_ROWS = 900;
-/** Senders are told "received" at the end of the backlog, and in a very long one after this many batches. */
+/** How many batches of a very long backlog pass before senders are told "received". A shorter one tells them at its end. */
 const BATCHES_PER_RECEIPTS = 10;
 const STORAGE_RETRY_MS = 2000;
 const WAITING_MS = 250;
 
-/** The reader waits for this function after every `ROWS_PER_TURN` rows. */
+/** Gives a function that the reader waits for after every `ROWS_PER_TURN` rows. */
 export function backlogPace(c: Client): () => Promise<void> {
   let batchEnd = 0;
   let batches = 0;
@@ -33,8 +39,8 @@ export function backlogPace(c: Client): () => Promise<void> {
     }
     storing = store();
     if (++batches % BATCHES_PER_RECEIPTS === 0) c.messages.flushConfirmations();
-    // A message that doesn't open yet keeps all behind it unconfirmed, and after a crash the homeserver would send that again.
-    // What is more than the device remembers as seen would be shown twice.
+    // Reading waits while a message doesn't open. Nothing behind it is confirmed, so the homeserver would send it all
+    // again after a crash, and what the device no longer remembers as seen would be shown twice.
     while (!c.link.connection.isOver && c.delivery.undecrypted.size > 0 && (c.ackSeq ?? 0) < batchEnd)
       await sleep(WAITING_MS);
     batchEnd = c.cursor;

@@ -17,7 +17,7 @@ import { EVENTS } from '../records.ts';
 
 const inInbox = (kind: QueueKind): kind is InboxQueueKind => QUEUES[kind].list !== null;
 
-/** Older homeservers cut a queue's list after so many items without saying so. */
+/** The longest queue list of older homeservers. They leave out what is longer without saying so. */
 const OLD_LIST_MAX = 1000;
 
 export interface Queued {

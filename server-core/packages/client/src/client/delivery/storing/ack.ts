@@ -27,7 +27,7 @@ export function acknowledging(c: Client): Pick<Delivery, 'sendAck' | 'acknowledg
           c.delivery.position.compare(reply, q);
         },
         (error: unknown) => {
-          // Any other failure is mended by the next commit.
+          // After any other failure the next commit acknowledges again.
           if (statusOf(error) === 404 && errorMessage(error).endsWith(': 404')) unknownPaths.add(PATH);
         },
       );

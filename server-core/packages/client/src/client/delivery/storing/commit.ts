@@ -6,16 +6,16 @@ import { hostStorage } from './host-storage.ts';
 import { emptyBatch, mergeBatches, type PendingBatch } from './positions.ts';
 
 const RETRY_MS = 2000;
-/** Nobody waits longer for the host's storage. */
+/** How long a caller waits for the host's storage at most. */
 const SAVING_MS = 5000;
 /**
- * The host gets as many events at once as it takes within this time. Some hosts work on all together, others on one after
- * another.
+ * How long the host may need for one portion of events, by which the size of the next is chosen. Some hosts work on all
+ * events together, others on one after another.
  */
 const PORTION_MS = 4000;
 const PORTION_MIN = 25;
 const PORTION_MAX = 200;
-/** Each write of the state serializes and encrypts all of it, so a backlog is gathered for longer. */
+/** How long a backlog is gathered between two commits. Each one serializes and encrypts the whole state. */
 const BACKLOG_DELAY_MS = 1200;
 
 export interface Commits {
@@ -23,14 +23,14 @@ export interface Commits {
   readonly pending: Readonly<PendingBatch> | null;
   /** The commit that runs now. */
   readonly running: Promise<boolean> | null;
-  /** Returns once the host has saved the state as it is now, or has not for a while. */
+  /** Waits until the host has saved the present state, but only for some seconds. */
   saved(): Promise<void>;
   /**
-   * Returns once the host has taken enough events, or has not for a while. Were the inbox read far ahead of a slow host, an app
-   * that is closed soon would start at the same place each time.
+   * Waits until the host has taken enough events, but only for some seconds. If the inbox were read far ahead of a slow
+   * host, an app that is closed soon would start at the same place each time.
    */
   taken(): Promise<void>;
-  /** The batch that the present items belong to. */
+  /** The batch to which items are added now. */
   batch(): PendingBatch;
 }
 
@@ -44,10 +44,12 @@ export function committing(c: Client) {
   let pending: PendingBatch | null = null;
   const timer = alarm();
   let running: Promise<boolean> | null = null;
-  /** Events on which the host still works: how many it got since it was last waited for, and how many it may get. */
+  /** How many events the host got since it was last waited for, and how many it may get before the next time. */
   let given = 0;
   let portion = PORTION_MIN;
-  /** The pause between two commits. By a timer: after a clock was set back, a comparison of times would make hours of it. */
+  /**
+   * The pause between two commits. A timer measures it, since the clock may be set back, and the pause would last for hours.
+   */
   const rest = alarm();
   let askedMeanwhile = false;
 
@@ -67,7 +69,7 @@ export function committing(c: Client) {
       c.delivery.sendAck();
       return true;
     } catch {
-      // Nothing was acknowledged; the same batch is tried again.
+      // Nothing was acknowledged, so the same items are stored with the next batch.
       pending = mergeBatches(taken, batch());
       commitSoon(RETRY_MS);
       return false;
@@ -105,7 +107,7 @@ export function committing(c: Client) {
         async saved() {
           const { promise, resolve } = Promise.withResolvers<void>();
           batch().saved.push(resolve);
-          // A running commit has read the state already: the next one saves what is new.
+          // A running commit has already read the state, so only the next one saves what is new.
           const next = running ?? Promise.resolve(true);
           void next.then(() => c.commit({ force: true }));
           await Promise.race([promise, pause(SAVING_MS)]);
@@ -121,7 +123,8 @@ export function committing(c: Client) {
 
       track({ seq = 0, qkind, qid = 0, p, stored }) {
         const current = batch();
-        // An item that came ahead of others must not confirm them, nor one that had waited for its key.
+        // Only what lies before the cursor is confirmed: an item may come ahead of others, or after it has waited for
+        // its key.
         current.seq = Math.max(current.seq, Math.min(seq, c.cursor));
         if (qkind && qid > (current.q[qkind] ?? 0)) current.q[qkind] = qid;
         if (isPromise(p)) {

@@ -5,12 +5,15 @@ import { pause } from '../../../util/timers.ts';
 import type { Client } from '../../types/client.ts';
 import { ceilings, type PendingBatch, type Positions } from './positions.ts';
 
-/** The longest silence of a host that works on events. */
+/** How long a host may work on events without finishing one. */
 const RESULTS_MS = 20_000;
-/** A browser may forget a write while its page sleeps. Without this end nothing would be stored until the page is closed. */
+/**
+ * How long the host may take to write. A browser may forget a write while its page sleeps, and nothing more would be
+ * stored until the page is closed.
+ */
 const WRITE_MS = 60_000;
 
-/** False when it has not ended in time. */
+/** Whether the work has ended in time. */
 const endsWithin = async (ms: number, work: unknown): Promise<boolean> =>
   (await Promise.race([Promise.resolve(work).then(() => true), pause(ms)])) === true;
 
@@ -24,7 +27,7 @@ function callAll(waiting: (() => unknown)[]): void {
   for (const done of waiting.splice(0)) done();
 }
 
-/** Fails together with the host's storage. Nothing of the batch counts as stored then. */
+/** Has the host store a batch. When that fails, nothing of the batch counts as stored. */
 export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   async function hostResults({ ps, late }: PendingBatch): Promise<void> {
     let settled = 0;
@@ -35,11 +38,11 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
       if (await endsWithin(RESULTS_MS, all)) return;
     }
     late.reject(new AppError('нет ответа', { code: 'timeout' }));
-    // The saved state keeps the events that the host has not taken.
+    // Meanwhile the events that the host has not taken are added to the state that is saved.
     await nextTurn();
   }
 
-  /** One function writes texts and state together, so the state must hold the new positions already. */
+  /** One function of the host writes texts and state together, so the state must already hold the new positions. */
   async function storeAtOnce(hook: () => unknown, batch: PendingBatch, ceiling: Positions): Promise<void> {
     const takeBack = c.delivery.position.confirm(batch, ceiling);
     const waysBack = batch.stored.map((done) => done());
@@ -53,7 +56,7 @@ export function hostStorage(c: Client): (batch: PendingBatch) => Promise<void> {
   }
 
   return async (batch) => {
-    // The ceiling of this moment counts: the text of a message that opens meanwhile is stored with the next batch only.
+    // The ceiling is taken before the host writes. A message that opens meanwhile is stored only with the next batch.
     const ceiling = ceilings(c.delivery.undecrypted.values());
     await hostResults(batch);
     const hook = c.persistHook;

@@ -58,7 +58,10 @@ export function emptyBatch(): PendingBatch {
   return { seq: 0, q: {}, ps: [], late, spent: 0, stored: [], saved: [] };
 }
 
-/** Joins a batch that the host could not store to what has come since. The host has answered all events of the first. */
+/**
+ * Joins a batch that the host could not store to what has come since. The host has answered all events of the first, so
+ * they are not waited for again.
+ */
 export const mergeBatches = (failed: PendingBatch, newer: PendingBatch): PendingBatch => ({
   ...newer,
   ...highest(failed, newer),

@@ -1,4 +1,4 @@
-/** How far this device has read the account's feed, and how far its host has stored it. Nobody else moves these. */
+/** How far this device has read the account's feed, and how far its host has stored it. Only this file changes that. */
 import { type Fields, fieldsOf, numberOr, type QueueKind } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { Delivery } from '../types.ts';
@@ -17,31 +17,32 @@ export interface SavedPosition {
   cursor: number;
   ackSeq: number | null;
   qack: Record<string, number>;
-  /** The account has a past that this device never read: its first connection starts at the head. */
+  /** Whether the account has a past that this device never read. Its first connection then starts at the end of the feed. */
   freshLogin?: true;
 }
 
 export interface ReadingPosition {
-  /** All messages up to this position have been taken. */
+  /** Notes that all messages up to this position have been taken. */
   advance(seq: number): void;
   /**
-   * The host has stored a batch. What lies above the ceiling is not confirmed yet. Returns how to undo it, should the write of
-   * the state fail.
+   * Notes that the host has stored a batch. What lies above the ceiling is not confirmed yet. Returns how to undo it,
+   * should the write of the state fail.
    */
   confirm(stored: Positions, ceiling?: Positions): () => void;
 
   /** To be called when this device signs in. A device that has a position already keeps it. */
   signIn(account: 'new' | 'known'): void;
-  /** Whether the first connection starts at the head of the feed, in place of reading the account's whole past. */
+  /** Whether the first connection starts at the end of the feed. Otherwise it would read the account's whole past. */
   readonly isFreshLogin: boolean;
-  /** A fresh login goes on from the feed's head. That is saved once the host has stored what comes with it. */
+  /** Starts a fresh login at the end of the feed. That is saved once the host has stored what comes with it. */
   startAt(head: number): void;
-  /** The account had this message before this device signed in. */
+  /** Whether the account had this message before this device signed in. */
   isOlderThanLogin(seq: number): boolean;
 
   /**
-   * A reply of the homeserver says what this device has confirmed, and where the feed ends. Either side may have been set back to an
-   * older copy. `told`: the queue ids that the reply answers. True when the feed has to be read again from the cursor.
+   * Compares this position with a reply, which says what this device has confirmed and where the feed ends. Device or
+   * homeserver may have been restored from an older copy. `told`: the queue ids that the reply answers. True when the
+   * feed has to be read again from the cursor.
    */
   compare(reply: Fields, told?: Positions['q']): boolean;
   /**
@@ -59,8 +60,8 @@ export interface ReadingPosition {
 type Own = { -readonly [K in keyof PositionFields]: PositionFields[K] };
 
 /**
- * Homeservers number the messages of all users together, so honest positions leap, too: behind a longer one than this only the
- * inbox can tell where the feed ends.
+ * The longest leap between two messages that is believed. Honest positions leap, since homeservers number the messages
+ * of all users together. Behind a longer leap only the inbox can tell where the feed ends.
  */
 export const LEAP = 1_000_000;
 
@@ -74,7 +75,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
   let headAtLogin = 0;
   let restoredUpTo = 0;
 
-  /** Behind the end of the feed a position would have all new messages count as read. */
+  /** Moves the position back to the end of the feed. Otherwise all new messages would count as read. */
   function setFeedBack(end: number): void {
     c.cursor = end;
     if (c.ackSeq !== null) c.ackSeq = Math.min(c.ackSeq, end);
@@ -114,7 +115,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
       startsAtHead = false;
       headAtLogin = head;
       position.advance(head);
-      // Until the host has stored what comes with the head, `null` has the connection start at the cursor.
+      // Until the host has stored what comes with the end of the feed, `null` makes a connection start at the cursor.
       if ((c.ackSeq ?? 0) < head) c.ackSeq = c.delivery.acknowledges() ? null : head;
     },
     isOlderThanLogin: (seq) => seq > 0 && seq <= headAtLogin,
@@ -126,7 +127,7 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
         const held = numberOr(fieldsOf(q)[kind], id);
         if (held < id) setQueueBack(kind, held);
       }
-      // The feed's last messages may be deleted, so what this device has confirmed counts as well.
+      // The feed's last messages may be deleted, so it ends at least where this device has confirmed.
       const end = Math.max(numberOr(head, c.cursor), confirmed);
       if (c.cursor <= end) return false;
       setFeedBack(confirmed || end);
@@ -134,11 +135,11 @@ export function readingPosition(client: Client): PositionFields & { delivery: Pi
     },
     isRestored: (seq) => seq <= restoredUpTo,
 
-    // After a crash all must be read again that the host had not stored.
+    // The saved cursor is where reading goes on after a crash, so that messages which the host had not stored come again.
     saved() {
       const cursor = c.delivery.acknowledges() ? Math.min(c.cursor, c.ackSeq ?? 0) : c.cursor;
-      // A login stays a fresh one until the host has stored its first messages: else the next start would read the account's
-      // whole past.
+      // A login stays fresh until the host has stored its first messages. Otherwise the next start would read the
+      // account's whole past.
       const isFresh = cursor === 0 && (startsAtHead || headAtLogin > 0);
       return { cursor, ackSeq: c.ackSeq, qack: c.qack, ...(isFresh && { freshLogin: true }) };
     },

@@ -1,15 +1,17 @@
 /**
- * While the host writes, the state it saves may already be without the keys of messages whose texts it has not
- * written. A session opens the last 64 again, so fewer than that lose nothing in a crash.
+ * Counts messages that are opened while the host writes. The state that is written may already lack their keys, though
+ * their texts are not stored. After a crash a session opens its last 64 messages again, so fewer than that are not lost.
  */
 import { isFields } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { ReceivedEnvelope } from '../../types/envelope.ts';
 
-/** Ratchet messages taken while the host writes. */
+/** The most ratchet messages that are taken while the host writes. */
 export const SPENT_MAX = 60;
 
-/** Epoch keys open a message any number of times; the key of a ratchet message is spent. */
+/**
+ * Whether a message opens only once. An epoch key opens it any number of times, but the key of a ratchet message is spent.
+ */
 export const spendsKey = ({ payload }: ReceivedEnvelope): boolean => isFields(payload) && 'header' in payload;
 
 /** How many keys were spent since the running commit began. */
