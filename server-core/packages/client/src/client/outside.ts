@@ -1,6 +1,6 @@
 /**
- * Reads what the homeserver sends, and gives it a type that all other code can rely on. A malformed object is refused as a
- * whole, or one place would take a part for missing and the next one for checked.
+ * Reads what the homeserver sends, and gives it a type that all other code can rely on. A malformed object is refused
+ * as a whole. If only the bad part were left out, other code would take it for missing.
  */
 import { type Fields, idIn, isFields, isRoomId, isUserId, listOf, numberOr } from '@tarvesk/wire';
 import type { Device } from './devices/types.ts';
@@ -11,7 +11,7 @@ import type { DeviceManifest } from './types/state.ts';
 type Test = (value: unknown) => boolean;
 
 const isText = (value: unknown): value is string => typeof value === 'string';
-/** Homeservers refuse a longer id. A receipt that names one would be refused together with all others in the request. */
+/** Whether homeservers accept the id: they refuse a long one, and with it all other receipts in the same request. */
 const isId: Test = (value) => idIn(value) !== null;
 /** An older homeserver doesn't tell who has deleted a message, but names the domain of the recipient's homeserver. */
 const isDomain: Test = (value) => isText(value) && isUserId(`x:${value}`);

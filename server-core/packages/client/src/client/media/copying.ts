@@ -5,7 +5,7 @@ import type { AttachmentRecord } from '../types/inner.ts';
 import { sizeOf } from './record.ts';
 import type { MediaGroup } from './types.ts';
 
-/** Bytes that take five minutes on a slow line. The homeserver may have to bring the file from another one first. */
+/** The most bytes that lengthen a copy's time-out, to five minutes. The homeserver may have to fetch the file first. */
 const MAX_MOVED = 2_400_000;
 
 export const isMissing = (error: unknown): boolean => /медиа не найдено/i.test(String(error));

@@ -28,7 +28,7 @@ import { sizeOf } from './record.ts';
 import type { MediaMembers, TransferOptions } from './types.ts';
 
 const STREAMED_MAX = 4 * 1024 * 1024;
-/** A homeserver waits so long itself when it has to fetch the file from another one. */
+/** How long the own homeserver waits for another one that has the file. */
 const ORIGIN_MS = 120_000;
 
 /** A transfer goes on if the network is back within this time. A train leaves most tunnels sooner. */
@@ -43,7 +43,7 @@ function stopIfCancelled({ isCancelled }: TransferOptions): void {
   if (isCancelled?.()) throw cancelledError('Скачивание отменено');
 }
 
-/** The most bytes that are read for an attachment. The size in its message decides, as the sender may have stored any number. */
+/** The most bytes that are read for an attachment, by the size in its message. The sender may have stored a larger file. */
 function cipherLimit(att: AttachmentRecord): number {
   const size = sizeOf(att);
   if (size === null) return Number.POSITIVE_INFINITY;

@@ -16,7 +16,7 @@ export interface MediaPresenceMembers {
   ensureMedia(att: AttachmentRecord | null, options?: { delayMs?: number }): Promise<boolean>;
 }
 
-/** So many bytes arrive from one look to the next when the line between the two homeservers is slow. */
+/** So much arrives between two looks on a slow line between homeservers. Larger files get more looks. */
 const BYTES_A_TRY = 102_400;
 const MIN_TRIES = 60;
 const MAX_TRIES = 3600;

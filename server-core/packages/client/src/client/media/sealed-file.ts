@@ -8,7 +8,7 @@ export interface SealedFile {
   readonly keys: Pick<UploadedBlob, 'key' | 'nonce' | 'enc'>;
   /** Bytes of ciphertext. */
   readonly length: number;
-  /** Seals a part. It has the same bytes each time, since a lost part is sent again. */
+  /** Seals a part of the file. The result is the same each time, since a lost part is sent again. */
   partOf(part: Part): Promise<Uint8Array>;
 }
 

@@ -15,8 +15,8 @@ export interface UploadedBlob {
 }
 
 /**
- * The chat in which a file is sent. The homeserver copies the file ahead to those of its readers, and deletes it with its
- * message and its chat. A file without a group stays.
+ * The chat in which a file is sent. The homeserver copies the file ahead to the readers' homeservers, and deletes it
+ * with its message and its chat. A file without a group stays.
  */
 export type MediaGroup = (
   | {
@@ -32,7 +32,7 @@ export type MediaGroup = (
 };
 
 export interface TransferOptions {
-  /** Hears whole percents. 100 comes only when everything is done. */
+  /** Called with whole percents. 100 comes only when everything is done. */
   readonly onProgress?: ((percent: number) => void) | null;
   readonly isCancelled?: (() => boolean) | null;
 }
@@ -145,13 +145,13 @@ export interface MediaMembers {
   ): Promise<AttachmentSent>;
   /** Copies a file for Favourites, so that no deletion of a chat takes it away. Null when no copy could be made. */
   copyMedia(att: AttachmentRecord | null): Promise<AttachmentRecord | { missing: true } | null>;
-  /** Keeps files that another message names when the chat that they came from expires. */
+  /** Keeps files from being deleted with the chat that they came from, since a message in another chat names them too. */
   mediaKeep(ids: readonly unknown[]): Promise<Fields>;
 
   /** The address where a host's own code fetches the ciphertext. The request needs the bearer token. */
   mediaRawUrl(att: AttachmentRecord): string;
   fetchAttachment(att: AttachmentRecord): Promise<Uint8Array>;
-  /** Does the same as `fetchAttachment`, tells how far it is, and can be cancelled. */
+  /** Like `fetchAttachment`, but reports its progress and can be cancelled. */
   fetchAttachmentProgress(att: AttachmentRecord, options?: TransferOptions): Promise<Uint8Array>;
   /** Fetches a part of a file, for players that start before the file is complete. */
   fetchRange(

@@ -1,4 +1,4 @@
-/** What a message is after an edit, for whatever sort of chat: all that the edit doesn't name stays. */
+/** Builds the new form of an edited message, for every sort of chat. Whatever the edit doesn't name stays as it was. */
 import { type Fields, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { AttachmentRecord, TextInner } from '../types/inner.ts';
 
@@ -11,11 +11,12 @@ function fileOf(old: Fields, author: string): AttachmentRecord | null {
   const file = old.t === 'att' ? old : old.att;
   if (!isFields(file)) return null;
   const kept = Object.entries(file).filter(([name]) => !NOT_FILE.has(name));
-  // A file without an origin lies at its author's homeserver, and somebody else may edit the message.
+  // The edited message has to name the homeserver that has the file. If the old one names none, it is the first
+  // author's.
   return { origin: homeOf(author), ...Object.fromEntries(kept) } as AttachmentRecord;
 }
 
-/** `old`: the message before the edit. Older clients take only texts for an edit, so a file goes inside. */
+/** `old`: the message before the edit. Older clients accept only texts as edits, so a file goes inside the text. */
 export function editedForm(me: string, old: Fields, edit: TextInner): TextInner {
   const author = nonEmpty(old.au) ?? nonEmpty(old.from) ?? me;
   const { rt, fw, mn, silent, sts } = old as Partial<TextInner>;
@@ -32,7 +33,7 @@ export function editedForm(me: string, old: Fields, edit: TextInner): TextInner 
   };
 }
 
-/** The message itself, from an object that came as its edit. */
+/** Turns an edit that has a file inside its text back into an attachment. */
 export function wholeForm(obj: Fields): Fields {
   if (obj.t !== 'text' || !isFields(obj.att)) return obj;
   const { att, body, ...about } = obj;

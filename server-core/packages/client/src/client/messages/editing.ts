@@ -15,7 +15,7 @@ import { textInner } from './text-inner.ts';
 interface EditOptions {
   /** The section that the message stands in. */
   readonly sec?: string | null;
-  /** When the user made the edit. A repeated try names it, since he may have edited the message elsewhere meanwhile. */
+  /** When the user made the edit. A repeated try names that time, since a newer edit may have been made elsewhere by now. */
   readonly editedAt?: number | undefined;
 }
 
@@ -34,11 +34,11 @@ type EditIn<Chat, Result = Edited> = (
 type EditInRoom = EditIn<string, Edited & { roomId: string }>;
 
 export interface EditingMembers {
-  /** In a direct chat; `editMessage` is for all chats. Homeservers allow it for `EDIT_WINDOW_MS`. */
+  /** Edits a message in a direct chat. Homeservers allow that for `EDIT_WINDOW_MS`. */
   editText: EditIn<string>;
   editRoom: EditInRoom;
   editChannel: EditInRoom;
-  /** For the host's own chat object, whatever sort of chat it is. */
+  /** Edits a message in any sort of chat. The chat is the host's own object for it. */
   editMessage: EditIn<{ id: string; kind?: string; type?: string }>;
 }
 
@@ -62,7 +62,7 @@ export function editing(c: Client): EditingMembers {
   ): Promise<Edit> {
     // The time is noted before anything is asked: the user's last words win, however long each request takes.
     const editedAt = c.messages.stamps.ofEdit(msgId, options?.editedAt || undefined);
-    // The edit follows its message: a contact who got it first would never get the file.
+    // The edit waits until its message is sent. A contact who got the edit first would never get the file.
     await c.messages.afterSending(msgId);
     const sec = options?.sec ? String(options.sec) : null;
     const card = (preview || null) as LinkPreviewCard | null;
@@ -80,13 +80,13 @@ export function editing(c: Client): EditingMembers {
   const postDirect = (msgId: string, envelopes: readonly object[]) =>
     c._post(EDIT_PATH, { msgId, envelopes });
 
-  /** In Favourites there may be nobody to tell but this device. */
+  /** Whether anybody has to hear of the edit. In Favourites this may be the only device. */
   async function hasReaders(peerId: string): Promise<boolean> {
     if (peerId !== c.userId) return true;
     return (await c.messages.targetsFor(peerId)).some(({ deviceId }) => deviceId !== c.deviceId);
   }
 
-  /** Only the own copy tells what the message was and who has got it. */
+  /** The error when the own copy of a message is missing: only that tells what was in the message and who has got it. */
   const withoutCopy = (msgId: string): Error =>
     new AppError('Нет копии сообщения: неизвестно, что в нём и кто его получил', {
       code: c.net.outbox.holds(msgId) ? 'offline' : 'not-found',
@@ -97,7 +97,8 @@ export function editing(c: Client): EditingMembers {
     const { msgId, editedAt, sec } = edit;
     const sent = isSharedKeyGroup(room) && (await sentForm(c, room.id, msgId, ownCopyOfPost(msgId)));
     const old = sent || (await c.rooms.postObject(room.id, msgId));
-    // A text from before the group had a key went to the members of then. As a post it would go to all present members.
+    // Texts from before the group had a shared key went to its members of that time. Edited as a post, such a text
+    // would go to all present members.
     if (!old && room.type !== 'channel') throw withoutCopy(msgId);
     const inner = { ...objectOf(edit, old), ...(sec && { sec }) };
     await postSealed(c, room, { path: 'edit', body: { msgId, editedAt }, inner, sec, thread: '' });
@@ -121,13 +122,14 @@ export function editing(c: Client): EditingMembers {
       if (await hasReaders(peerId)) {
         const note = peerId === c.userId ? await noteForm(c, msgId) : null;
         const old = note ?? (await sentForm(c, peerId, msgId));
-        // An older homeserver finds no single message, so this may be a photo: the edit would replace it by its caption.
+        // An older homeserver can't look up a single message. This one may be a photo, and an edit would leave only its
+        // caption.
         if (!old && (await c.getHistoryPage({ around: msgId })).legacy) throw withoutCopy(msgId);
         const object: TextInner = { ...objectOf(edit, old), edit: true };
         const { envs } = await c.messages.envelopesFor(peerId, object);
         if (envs.length === 0) throw notSent(await whySilent(c, peerId));
         await postDirect(msgId, envs);
-        // Copies of the old text that wait for a device would come after the new one.
+        // Copies of the old text that still wait in the outbox would arrive after the new one.
         c.net.outbox.forget(msgId, ({ to, selfsync }) => to === peerId && !selfsync);
       }
       const copy = { t: 'sync-edit', to: peerId, inner: ownCopy(edit) } as const;
@@ -140,13 +142,14 @@ export function editing(c: Client): EditingMembers {
       const { editedAt } = edit;
       const room = await c.getRoom(roomId);
       if (room.type === 'channel') {
-        // The own devices take part in the channel and get the new post like everybody.
+        // The user's other devices read the channel, and get the new post there.
         await replacePost(room, edit);
         return { roomId, msgId, editedAt };
       }
-      // A group with a shared key may have older texts, of which each member has a copy.
+      // A group with a shared key may have texts from before it had one. Of those each member has got a copy.
       const sent = await ownCopyOf(c, room.id, msgId);
-      // A homeserver may describe the group as one without a key. Then a post for a few would go to all members.
+      // If this device has keys of the group, the message is a post, even if the homeserver calls it a group without a
+      // shared key. Sent as copies, the text of a closed section would reach all members.
       const isPost = !sent && (isSharedKeyGroup(room) || c.rooms.keys.has(roomId));
       await (isPost ? replacePost(room, edit) : editPairwise(room, edit, sent));
       const copyId = ownCopyOfEdit(msgId, editedAt);

@@ -19,12 +19,12 @@ export interface MarkingMembers {
   reactPaidDirect(peerId: string, targetMsgId: string, amount: number): Promise<unknown>;
   /** Deletes a message for everyone. `peer` may be the room's id. */
   deleteMessage(msgId: string, peer?: string | null, roomId?: string | null): Promise<Fields>;
-  /** Deletes a file that an older version has sent. Others go with their message. */
+  /** Deletes a file that an older version of the app has sent. Newer files are deleted with their message. */
   deleteMedia(mediaId: string): Promise<Fields>;
 }
 
 export function marking(c: Client): MarkingMembers {
-  /** In the chat with oneself the other own devices get the reaction itself. */
+  /** Tells the user's other devices of a reaction. In Favourites they have got the reaction itself. */
   async function tellOwnDevices(peer: string, inner: Omit<ReactionInner, 't'>): Promise<void> {
     if (peer !== c.userId) await c.sync.broadcast({ t: 'sync-reaction', to: peer, inner }, c.sync.spOf(peer));
   }

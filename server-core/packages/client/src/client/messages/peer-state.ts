@@ -33,7 +33,7 @@ export const goneError = ({
 
 const MINUTE = 60_000;
 const LONG = 360 * MINUTE;
-/** How long a state is kept. A friend who was not there may have signed up a minute later, and would get no files. */
+/** How long a state is remembered. A friend without an account may sign up a minute later, and would get no files. */
 const LIFETIMES: Record<string, number> = { ok: 10 * MINUTE, unreachable: MINUTE, 'no-such-user': MINUTE };
 
 function stateOf(reply: Fields): PeerState | null {
@@ -47,7 +47,7 @@ function stateOf(reply: Fields): PeerState | null {
   };
 }
 
-/** What a refused bundle says about its owner. */
+/** The state of a user whose keys the homeserver has refused to give. */
 function stateOfRefusal(error: unknown): PeerState | null {
   const code = codeOf(error);
   const status = statusOf(error);
@@ -73,7 +73,7 @@ export function peerStates(c: Client) {
     } catch (error) {
       if (statusOf(error) !== 404 || codeOf(error) !== 'not-found') throw error;
     }
-    // A homeserver without that route still tells by its bundles.
+    // An older homeserver doesn't know this question, but refuses the keys of a user who is gone.
     try {
       await c._get(bundlePath(peerId));
       return { state: 'ok' };
@@ -121,7 +121,7 @@ export function peerStates(c: Client) {
           }
         }
       } catch {
-        // The host asks for the missing ones one by one later.
+        // The host later asks one by one for the states that are missing.
       }
       return found;
     },

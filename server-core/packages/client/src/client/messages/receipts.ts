@@ -21,7 +21,7 @@ interface ReadQueue {
   readonly settle: (reply: Fields | null) => void;
 }
 
-/** The entry of a map of collections, made when it is asked for first. */
+/** The entry for a key, which is made at the first call. */
 function entryOf<T>(map: Map<string, T>, key: string, make: () => T): T {
   const entry = map.get(key) ?? make();
   map.set(key, entry);
@@ -34,10 +34,10 @@ function newQueue(): ReadQueue {
 }
 
 export function receipts(c: Client) {
-  /** By peer, the ids of messages that the peer was told are read. */
+  /** By peer, the ids of messages for which the peer has got a "read" receipt. */
   const reported = new Map<string, BoundedMap<string, true>>();
   const reads = new Map<string, ReadQueue>();
-  /** Senders to whom a receipt is on its way. What they send meanwhile goes into the next one. */
+  /** Senders to whom a receipt is on its way. Messages that come from them meanwhile go into the next one. */
   const beingTold = new Set<string>();
 
   const bodyOf = (to: string, msgIds: readonly string[], status: 'received' | 'read') => ({
@@ -48,7 +48,7 @@ export function receipts(c: Client) {
   });
   const post = (...receipt: Parameters<typeof bodyOf>): Promise<Fields> => c._post(PATH, bodyOf(...receipt));
 
-  // While the inbox is read, a request for each old text would take all of a browser's connections.
+  // No receipts are sent while the inbox is read: one for each old text would take all of a browser's connections.
   const isCatchingUp = (): boolean => c.delivery.isCaughtUp === false || c._cursorFrozen;
 
   function noteTold(from: string, msgIds: readonly string[]): void {
@@ -65,7 +65,7 @@ export function receipts(c: Client) {
     try {
       await post(from, msgIds, 'received');
     } catch (error) {
-      // These ids go with the next receipt.
+      // The ids stay in the list, and go with the next receipt.
       if (c.net.mayPassLater(error)) return;
     } finally {
       beingTold.delete(from);
@@ -79,12 +79,12 @@ export function receipts(c: Client) {
     if (!batch) return;
     reads.delete(peerId);
     batch.timer.stop();
-    // "Received" must not follow "read".
+    // A message that was read needs no "received" receipt any more.
     noteTold(peerId, batch.ids);
     try {
       batch.settle(await post(peerId, batch.ids, 'read'));
     } catch (error) {
-      // The receipt is sent later: the user may never open these messages again.
+      // The outbox repeats the receipt. The host won't, if the user never opens these messages again.
       if (c.net.mayPassLater(error))
         await c.net.outbox.add({ path: PATH, body: bodyOf(peerId, batch.ids, 'read') });
       else for (const msgId of batch.ids) reported.get(peerId)?.delete(msgId);

@@ -100,7 +100,7 @@ const ATTACHMENT = {
   dur: 'number',
 } as const;
 
-/** In "x\u202Efdp.exe" the end is read backwards: a program would pass for a document. */
+/** Characters that reverse the text after them. With one, the program "x\u202Efdp.exe" is shown as "xexe.pdf". */
 const DIRECTIONS = /\p{Bidi_Control}/gu;
 
 /** Files of these types may hold scripts. Opened in a host's page, such a script would read the user's keys. */

@@ -14,7 +14,7 @@ interface ResendOptions {
 }
 
 interface DirectOptions extends ResendOptions {
-  /** Sends the message also to devices for which the homeserver has stored a copy: they could not read that. */
+  /** Sends the message also to devices that have got a copy already, since they could not read it. */
   readonly redeliver?: boolean;
 }
 

@@ -6,7 +6,7 @@ import type { Messages } from './types.ts';
 
 const CLAIM = 'claimed:';
 
-/** How `_peerIdk` keeps the key of a received handshake until the peer's bundle has confirmed it. */
+/** Marks the key of a received handshake in `_peerIdk`, until the peer's published keys have confirmed it. */
 export const claimOf = (identityKey: string): string => CLAIM + identityKey;
 /** The address of a device, or of an account without devices. Sessions and handed-out keys are kept by it. */
 export const addressOf = (userId: string, deviceId?: string | null): string =>
@@ -21,10 +21,13 @@ const MAX_SKIPPED = 1000;
 export function sessions(c: Client) {
   const bundleOf = (userId: string): Promise<PublicBundle | null> => c.fetchBundle(userId).catch(() => null);
 
-  /** A session of this client with itself cannot read what it wrote, so each own copy starts a new one. */
+  /** Whether this is the device's own address. A session with itself can't read what it wrote: each copy starts one. */
   const isOwnAddress = (addr: string): boolean => addr === addressOf(c.userId, c.deviceId);
 
-  /** An account without devices never answers. Its first device may begin at any message, but can't skip too many. */
+  /**
+   * Whether a session with an account without devices has to start anew. Its first device may begin to read at any
+   * message, but can't skip more than `MAX_SKIPPED`.
+   */
   const isTooLong = (addr: string): boolean =>
     userAt(addr) === addr && c.pendingHandshake.has(addr) && (c.sessions.get(addr)?.Ns ?? 0) > MAX_SKIPPED;
 
@@ -37,8 +40,8 @@ export function sessions(c: Client) {
   }
 
   /**
-   * Whether the peer's root has signed the key of a handshake: a homeserver can write one in the peer's name. A device that did
-   * not know the own devices yet has used its account's key.
+   * Whether the peer's root key has signed the key of a received handshake. Else a homeserver could begin sessions in
+   * the peer's name. A peer's device that didn't know this account's devices has used the key of its own account.
    */
   async function isGenuine(addr: string, userId: string, bundle: PublicBundle): Promise<boolean> {
     const known = c._peerIdk[addr];

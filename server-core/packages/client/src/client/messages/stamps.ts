@@ -6,25 +6,25 @@ import type { Client } from '../types/client.ts';
 import type { ClientEvent } from '../types/events.ts';
 import type { Messages } from './types.ts';
 
-/** Pins and reactions have times of their own, under this name. */
+/** The name under which the time of a pin or reaction is kept. */
 const markName = (target: unknown, emoji: unknown = 'pin'): string => `${emoji} ${target}`;
 
 export interface Stamps {
   /** When the message was written. The first call for an id notes the time. */
   of(msgId: string): number;
-  /** When the user wrote a message that another own device has sent. */
+  /** Notes when the user wrote a message that another own device has sent. */
   noteWritten(msgId: string, at: number): void;
   /** The time of an edit: `at`, or now. It is later than that of every edit known here, since the last one must win. */
   ofEdit(msgId: string, at?: number): number;
   /** The time of a pin, or with `emoji` of a reaction. It is later than that of every earlier change of the same one. */
   ofMark(target: string, emoji?: string): number;
-  /** Notes an edit, without `author` the user's own. False: a later one of the same message is known. */
+  /** Notes when a message was edited, without `author` by the user. False: a later edit is known. */
   noteEdit(msgId: string, at: number, author?: string): boolean;
-  /** Whether the author has changed a pin or reaction since: a homeserver can repeat it, or turn the order round. */
+  /** Whether the author has changed the pin or reaction since. The homeserver may bring an old one late, or twice. */
   isTakenBack(event: ClientEvent, at: unknown, author: string): boolean;
 }
 
-/** Messages whose time is remembered: hosts repeat those that waited for a network, and users edit their last ones. */
+/** So many messages keep their time. Hosts repeat those that waited for a network, and users edit their last ones. */
 const MAX = 1000;
 /** Edits whose time is remembered. Hosts compare the times of older ones themselves. */
 const MAX_EDITS = 1000;
@@ -32,7 +32,8 @@ export const stamps = (c: Client): Pick<Messages, 'stamps'> => {
   const known = (msgId: string, author = c.userId): number => c.editedAt.get(`${author}|${msgId}`) ?? 0;
 
   function noteEdit(msgId: string, at: number, author = c.userId): boolean {
-    // An edit from the future counts as made now: else later ones would be refused until then. Own edits follow its time.
+    // Somebody else's edit that bears a time in the future counts as made now. Else later edits would be refused until
+    // then.
     const latest = author === c.userId ? Number.POSITIVE_INFINITY : c.nowMs();
     const time = Math.min(at, latest);
     if (time < Math.min(known(msgId, author), latest)) return false;

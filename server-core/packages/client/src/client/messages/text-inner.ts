@@ -8,7 +8,7 @@ export interface TextParts {
   readonly silent?: boolean;
   /** The quoted message: `{ id, from, text }`. */
   readonly reply?: unknown;
-  /** Where it is forwarded from: `{ from, chat }`, the author and the name of the chat. */
+  /** Where the text was forwarded from: `{ from, chat }`, the author and the name of the chat. */
   readonly fwd?: unknown;
   readonly mentions?: readonly string[];
 }

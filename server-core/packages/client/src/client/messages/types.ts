@@ -10,7 +10,7 @@ import type { Stamps } from './stamps.ts';
 import type { TextParts } from './text-inner.ts';
 
 export interface SendTarget {
-  /** Null: an account without a device registry. */
+  /** Null: the account has no devices, and the message is sealed for the account itself. */
   deviceId: string | null;
   bundle: Device['bundle'] | null;
 }
@@ -27,8 +27,8 @@ export interface SendResult {
   diedOn?: unknown;
   unreachable?: true;
   /**
-   * Why, when neither delivered nor queued. "key-changed" is for an older message that is asked for again under a new root:
-   * the user has to accept it first.
+   * Why the message was neither delivered nor queued. "key-changed": the user first has to accept the peer's new root
+   * key.
    */
   reason?: ErrorCode;
   /** The system's own text beside the reason. */
@@ -74,9 +74,9 @@ export interface Messages {
   ensureSession(userId: string, deviceId: string | null, bundle: SendTarget['bundle']): Promise<void>;
   encrypt(addr: string, plaintext: string): Pick<Envelope, 'type' | 'payload' | 'handshake'>;
   /**
-   * Writes `msgId` and `sts` into the object. `unstamped`: no `sts`, since nobody knows yet when it will be sent.
-   * `roomId`: the group that the envelopes are sent to. `isNew`: a message of this moment, which need not wait for the list of
-   * devices; `isReadable` then asks whether the known one was good enough.
+   * Seals an object for a user's devices, and writes `msgId` and `sts` into it. `unstamped`: no `sts`, since nobody
+   * knows yet when it will be sent. `roomId`: the group that the envelopes are sent to. `isNew`: a message of this
+   * moment is sealed for the known devices, and `isReadable` tells later whether the present ones can read it.
    */
   envelopesFor(
     peerId: string,
@@ -86,7 +86,7 @@ export interface Messages {
   sendObject(
     peerId: string,
     obj: Inner,
-    /** `mustArrive`: the host does not repeat it when nothing was sent, so the outbox does. */
+    /** `mustArrive`: if nothing was sent, the outbox repeats the object, since the host doesn't. */
     options?: { redeliver?: boolean; mustArrive?: boolean } | null,
   ): Promise<SendResult>;
   setPeerState(peerId: string, state: PeerState): void;

@@ -55,7 +55,8 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
     }
 
     /**
-     * Ends the first try as well. Browsers open few connections to one server, and dead ones would keep the new try waiting.
+     * Ends the first try, and asks again. Browsers open few connections to one server, and a dead one would block the
+     * new try.
      */
     function beginAnew(): void {
       over.abort();
@@ -78,11 +79,12 @@ export const asking = (c: Client): Pick<Net, 'answerTo'> => ({
       const { openedAt = 0 } = c.link;
       const now = performance.now();
       const heardAt = Math.max(pulse.at, openedAt);
-      // After a phone has slept, this look is late, and comes before the answers that have arrived meanwhile are read.
+      // After a phone has slept, this look comes late, and before the answers that have arrived are read. So no single
+      // look counts as more than half of the time-out.
       const quietMs = Math.min(now - Math.max(heardAt, lookedAt), limitMs / 2);
       silentMs = heardAt > lookedAt ? quietMs : silentMs + quietMs;
       lookedAt = now;
-      // On a dead line the time-out has grown. A question from before the present link gets the usual one again.
+      // A question that began on a dead line has a longer time-out. Once there is a new link, the usual one counts.
       const patienceMs = askedAt < openedAt ? Math.min(limitMs, c.net.timeoutMs(bytes)) : limitMs;
       if (silentMs >= patienceMs) {
         // Several questions may end by the same silence. The time-out grows only once for all of them.

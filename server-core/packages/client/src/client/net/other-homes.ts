@@ -13,14 +13,12 @@ import type { Net } from './types.ts';
  */
 const QUESTIONS = { places: 32, isLong: true };
 
-/**
- * How many such questions to the own homeserver run at once. With more, the inbox and the user's texts would wait behind them.
- */
+/** How many questions about users and rooms the own homeserver gets at once. More would hold up the inbox and texts. */
 const OWN_QUESTIONS = { places: 12 };
 
 /**
- * The owner of a question about this user or room, for taking turns. Its homeserver counts first, since that can invent any
- * number of names.
+ * For whom a question counts when questions take turns. The homeserver of the user or room comes first, since it can
+ * invent any number of names.
  */
 export const ownerOf = (name: string): Owner => senderOf(homeOf(name), name);
 

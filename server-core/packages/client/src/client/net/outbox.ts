@@ -128,10 +128,10 @@ export function outbox(c: Client): Pick<Net, 'outbox'> {
       keep(({ setting, at = 0 }) => setting !== 'now' || c.nowMs() - at < MOMENT_MS);
       const failed = new Set<string>();
       for (const request of c.unsent) {
-        // The backlog that is being read may hold a newer change of this setting.
+        // Changes of settings wait until the inbox has been read: it may hold a newer change of the same setting.
         if (request.setting && c.delivery.isCaughtUp === false) continue;
         const line = lineOf(request);
-        // While the requests before it were sent, this one may have been dropped.
+        // This request may have been dropped while those before it were sent.
         if (failed.has(line) || !c.unsent.includes(request)) continue;
         if (!(await post(request))) failed.add(line);
       }

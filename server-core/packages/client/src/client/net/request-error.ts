@@ -12,7 +12,7 @@ export class RequestError extends Error {
   deletedAt?: unknown;
   diedOn?: unknown;
   sec?: unknown;
-  /** When this device will be old enough for what it has asked. */
+  /** When the homeserver will allow the request. New devices and new recovery phrases have to wait for a day. */
   availableAt?: unknown;
   /** The root key of a deleted account. What it has signed can still be checked. */
   pgpPublicKey?: unknown;

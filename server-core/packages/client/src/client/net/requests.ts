@@ -46,7 +46,7 @@ export function requests(c: Client) {
       isRepeatable: isRepeatable(path, options),
       async ask(signal, pulse, hasSlept) {
         const start = performance.now();
-        // The host may set another address before the answer comes.
+        // The address is noted before the request: the host may set another one before the answer comes.
         const { homeBase } = c;
         const response = await c.net
           .countedFetch(cat)(c.baseUrl + path, { ...options, headers, signal })

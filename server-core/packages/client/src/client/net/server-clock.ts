@@ -24,7 +24,8 @@ export const serverClock = (c: Client) =>
 
     nowMs() {
       const time = Date.now() + c.clockSkewMs();
-      // On a computer whose clock is half a minute behind, a reply would stand above its question.
+      // A new message gets a later time than all that were read. Else a reply would stand above its question on a
+      // computer whose clock is half a minute behind.
       const isBehind = time <= c.heardAt && c.heardAt <= time + CLOCKS_MS;
       return isBehind ? c.heardAt + 1 : time;
     },

@@ -56,7 +56,7 @@ export interface Net {
   /** To be called after an answer: requests then wait as usual. */
   settleTimeout(): void;
   noteDate(response: Response): void;
-  /** The time that the homeserver's clock shows, however wrong it is. It stamps what it stores by that. */
+  /** The time that the homeserver's clock shows, however wrong it is. Stored messages bear times of that clock. */
   serverNow(): number;
   /** To be called for each message that was read or written. What the user writes from then on gets a later time. */
   follow(writtenAt: number): void;

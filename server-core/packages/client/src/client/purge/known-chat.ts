@@ -1,4 +1,4 @@
-/** What a host knows of a direct chat, for both sides to delete. */
+/** The messages and files that a host knows of a direct chat, so that both sides can delete them. */
 import { textsOf } from '@tarvesk/wire';
 
 export interface KnownChat {

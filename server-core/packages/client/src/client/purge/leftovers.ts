@@ -1,4 +1,4 @@
-/** Finds what the homeserver could not match to an erased chat: old copies for own devices tell their chat inside. */
+/** Deletes what the homeserver has left of an erased chat. It can't read to which chat old copies for own devices belong. */
 import { type Fields, fieldsOf, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { pause } from '../../util/timers.ts';
 import { storedRows } from '../chats/history.ts';
@@ -71,7 +71,7 @@ export function leftovers(c: Client): LeftoverMembers {
     }
   }
 
-  /** Returns how many rows went. What fails is found again by the next scan. */
+  /** Deletes the found rows and files. Returns how many rows went; the next scan finds again what has failed. */
   async function remove(peer: string, { seqs, mediaIds, chunks }: Leftovers): Promise<number> {
     let removed = 0;
     if (seqs.length + mediaIds.length > 0) {
@@ -84,7 +84,7 @@ export function leftovers(c: Client): LeftoverMembers {
   }
 
   async function scan(peer: string, { pageLimit = 200, maxPages = 5000, olderThan = 0 }: ScanOptions) {
-    // The chat may have gone on since it was erased.
+    // Only rows from before the erasure are deleted, since the chat may have gone on.
     const mark = olderThan ? undefined : c.purged.get(peer);
     const isOld = ({ seq, at }: FeedRow): boolean =>
       olderThan ? (at ?? 0) < olderThan : !mark || isBefore(mark, seq, at ?? 0);

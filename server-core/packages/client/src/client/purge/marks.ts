@@ -1,6 +1,6 @@
 /**
- * The mark that an erased chat leaves: everything up to it stays away, whatever brings it back. Messages are older by their position
- * in the feed, or by their time where a position is missing.
+ * Remembers up to where each direct chat was erased, so that a backup or another device can't bring older messages
+ * back. Messages are compared by their position in the feed, or by their time where a position is missing.
  */
 import { CLIENT, isFields, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
 import { retentionMs } from '../../retention-keys.ts';
@@ -10,14 +10,14 @@ import type { ClientEvent } from '../types/events.ts';
 import type { PurgeMark } from '../types/state.ts';
 
 export interface PurgeMarkMembers {
-  /** Whether the event belongs to a chat that was erased after it. */
+  /** Whether the chat of this event was erased later than the event. */
   isPurgedEvent(event: ClientEvent): boolean;
   /**
    * Whether a message may stay in, or come back into, the host's storage: false when its chat was erased after it, or when
    * it is past the chat's auto-delete period. `ts`: when it was sent, ms.
    */
   isRestorable(threadId: string, ts: number | null, seq?: number, isRoom?: boolean): boolean;
-  /** Takes over the homeserver's marks and tells the host of those that are new here. False: no answer. */
+  /** Asks the homeserver which chats were erased, and tells the host of those that are new here. False: no answer. */
   loadPurges(): Promise<boolean>;
 }
 
@@ -28,7 +28,7 @@ export interface PurgeMarks {
   setMark(peer: string, seq: number, at: number): void;
 }
 
-/** Whether an erasure is new here. Its position counts, since a time from the future was stored as an earlier one. */
+/** Whether an erasure is new here, by its position in the feed. A time from the future was saved as an earlier one. */
 const isNews = ({ seq: known, at: since }: PurgeMark, seq: number, at: number): boolean =>
   seq > 0 ? seq > known : at > since;
 
@@ -46,13 +46,14 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
 
   const markOf = (peer: string): PurgeMark => c.purged.get(peer) ?? { seq: 0, at: 0 };
 
-  /** Marks only grow. A time from the future counts as now: else the next messages would be hidden as well. */
+  /** Moves a chat's mark forward, never back. A time from the future counts as now, or the next messages would be hidden. */
   function addMark(peer: string, seq: number, at: number): void {
     const known = markOf(peer);
     const now = erasing.get(peer)?.since ?? c.nowMs();
     if (isNews(known, seq, at))
       c.purged.set(peer, { seq: Math.max(known.seq, seq), at: Math.max(known.at, Math.min(at, now)) });
-    // Messages from after the erasure stay: a device that slept for months gets them together with older ones.
+    // Only waiting messages from before the erasure are forgotten. A device that slept for months gets newer ones as
+    // well.
     const mark = markOf(peer);
     forgetWaiting(c, (item) => item.peer === peer && isBefore(mark, item.seq, item.at));
   }
@@ -63,7 +64,8 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
       const peer = chatOf(event);
       if (!peer || peer === c.userId) return false;
       const mark = markOf(peer);
-      // A mark without a position is from an erasure that the homeserver did not confirm: it still has the rows.
+      // An erasure that the homeserver did not confirm has no position. The homeserver still has the messages, so they
+      // stay.
       if (event.seq) return event.seq <= mark.seq;
       const time = event.sts || event.at || 0;
       return time > 0 && time <= mark.at;
@@ -103,7 +105,7 @@ export const purgeMarks = (c: Client): PurgeMarkMembers & { purge: PurgeMarks } 
       erasing,
       setMark(peer, seq, at) {
         addMark(peer, seq, at);
-        // Not waited for: the host may call this in the middle of its own storing.
+        // Nothing waits here until the state is saved: the host may call this while it is storing something itself.
         void c.delivery.commits.saved();
       },
     },
