@@ -9,7 +9,7 @@ import type { LiveLink, RealtimeMembers, SocketHandlers } from './types.ts';
 
 const DEVICE_CHECK_MS = 3000;
 const GROUP_KEYS_MS = 8000;
-/** What a room's homeserver had yet to tell others when it was stopped, nobody tells any more. */
+/** How often all rooms are compared with their homeservers. One that was stopped may never have told of its last posts. */
 const ROOMS_MS = 300_000;
 const PREPARING_MS = 5000;
 
@@ -65,7 +65,7 @@ export function connecting(c: Client) {
     c.link.connection.after(DEVICE_CHECK_MS, () => c.ensureDeviceListed());
     // The list of own devices is read anew, with the bundle that was just announced.
     askAgain(c, c.userId);
-    // The inbox is polled until the socket opens: some networks let none through, and on a dead line that shows late.
+    // The inbox is polled until the socket opens. Some networks let no socket through, and a dead line shows late.
     c.link.poll();
     c.delivery.gaps.reconnect();
     if (c._cursorFrozen) void c.delivery.drain();
@@ -90,7 +90,7 @@ export function connecting(c: Client) {
       if (c.link.visit.isOver || onEvent !== c.link.onEvent) {
         c.link.visit.end();
         c.link.visit = newConnection();
-        // A host that listens anew must hear when its session is over: the first time nobody may have listened.
+        // A host with a new listener has to hear that its login has ended, even if the old listener was told.
         c.net.isAuthLost = false;
       }
       const connection = newConnection();
@@ -98,7 +98,8 @@ export function connecting(c: Client) {
       c.link.onEvent = onEvent;
       c.account.readPrivacy().catch(ignore);
       const prepared = c.link.prepareLogin();
-      // A known device doesn't wait long for these answers: on a line that gives none, the link would not be tried for minutes.
+      // Only a fresh login waits for all these answers. Others wait a few seconds: on a dead line the live link would
+      // not be tried for minutes.
       await (c.delivery.position.isFreshLogin ? prepared : Promise.race([prepared, pause(PREPARING_MS)]));
       if (connection.isOver) return undefined;
 
@@ -108,7 +109,8 @@ export function connecting(c: Client) {
         `[sync] подключение: since=${c.delivery.firstWanted()} (cursor=${c.cursor}, ack=${c.ackSeq ?? '-'}) ` +
           `device=${c.deviceId ?? '-'} ack-режим=${c.delivery.acknowledges() ? 1 : 0}`,
       );
-      // The homeserver has not said where the feed ends, and would send the account's whole past.
+      // This fresh login doesn't know yet where the feed ends. Over the live link the homeserver would send the
+      // account's whole past.
       if (c.delivery.position.isFreshLogin) {
         goOnWithout();
         return undefined;

@@ -12,7 +12,7 @@ const BURST_MAX = 200;
 export function historyFrames(c: Client) {
   const isNext = (seq: number): boolean => !c._cursorFrozen && seq <= c.cursor + LEAP;
 
-  /** A live message that would overtake others, or come faster than the host stores, is left to the inbox. */
+  /** Whether a live message is left to the inbox: it would overtake others, or comes faster than the host stores. */
   function mustWait(seq: number): boolean {
     const isBurst = !c.delivery.isCaughtUp && ++c.link.connection.burst > BURST_MAX;
     return isBurst || !isNext(seq) || c.epoch.mustPause() || spentKeys(c) >= SPENT_MAX;
@@ -27,11 +27,11 @@ export function historyFrames(c: Client) {
         return;
       }
       const { selfsync, from, kind, sp, roomId } = row.envelope;
-      // To a device that confirms nothing, no frame tells of a longer backlog: copies by own devices count towards the burst as
+      // A device that confirms nothing isn't told of a long backlog. To notice one, it counts copies by own devices as
       // well.
       const isOwn = Boolean(selfsync) && from === c.userId && c.delivery.acknowledges();
-      // Keys come at once, since messages in the inbox may wait for them. A copy that names a chat must not overtake the message
-      // that it changes.
+      // Keys are taken at once, since messages in the inbox may wait for them. So are notes by own devices, but not
+      // those about a chat: they must not overtake the message that they change.
       const isKey = kind === 'ek-share' || (isOwn && !sp && !roomId);
       const isFree = isKey || (isOwn && isNext(row.seq));
       if (!isFree && !c.envelopes.isSeen(row.envelope) && mustWait(row.seq)) c.link.leaveToInbox();
@@ -45,13 +45,15 @@ export function historyFrames(c: Client) {
     edit(frame: Fields) {
       const [row] = feedRows([frame]);
       if (!row) return;
-      // Without acknowledgements the homeserver has forgotten the edit as soon as it was sent.
+      // The inbox can bring the edit again only if this device confirms what it gets. Else the homeserver has forgotten
+      // it.
       const mayLeave = c.delivery.acknowledges();
       if (mustWait(row.seq) && mayLeave) {
         c.link.leaveToInbox();
         return;
       }
-      // The edit came before its message, which the homeserver now takes for a repetition: no other frame brings it.
+      // The edit came before its message. The homeserver now takes the message for a repeat, so no other frame brings
+      // it.
       if (row.envelope.ek && isNext(row.seq) && row.seq > c.cursor) {
         c.delivery.takeRow({ ...row, at: row.at ?? c.nowMs() });
       }

@@ -6,7 +6,7 @@ import type { Client } from '../types/client.ts';
 import type { FrameTable } from './frames.ts';
 
 export function queueFrames(c: Client) {
-  /** Confirms the item. Where earlier ones are missing, its id would confirm those as well, and doesn't count. */
+  /** Confirms an item. Its id confirms all earlier ones as well, so it isn't named while some of them are missing. */
   function register(kind: QueueKind, frame: Fields, p: unknown): void {
     const isInOrder = c.delivery.gaps.takeLive(kind);
     c.delivery.track({ qkind: kind, qid: isInOrder ? numberOr(frame.qid, 0) : 0, p });

@@ -8,17 +8,17 @@ import type { ClientEvent } from '../types/events.ts';
 import type { FrameTable } from './frames.ts';
 
 const ANSWER_AGAIN_MS = 2000;
-/** After so long the others have asked again, or have the key from somebody else. */
+/** The longest pause before a key request is answered again. Later, the member has asked again or got the key elsewhere. */
 const LONGEST_PAUSE_MS = 600_000;
 
 const idOf = (value: unknown): string => textOr(value, '');
 const countOf = (frame: Fields): { count?: number } =>
   frame.count === undefined ? {} : { count: numberOr(frame.count, 0) };
 
-/** Not an edited post: that was shown before, and says when it was edited. */
+/** Whether a post is as it was first written: an edited one says when it was edited. */
 const isFirstForm = ({ editedAt, error }: ClientEvent): boolean => !editedAt && !error;
 
-/** Failures are left to the features of the room: they try again when it is opened. */
+/** Work that fails here is tried again by the room's features when the room is opened. */
 const inBackground = (work: Promise<unknown>): void => void work.catch(() => {});
 
 export function roomFrames(c: Client) {
@@ -46,12 +46,12 @@ export function roomFrames(c: Client) {
 
   async function answerKeyRequest(roomId: string, from: string): Promise<void> {
     const room = await c.getRoom(roomId);
-    // A member can only ask for the room's key, also when he lacks that of a closed section: both are given.
+    // A request names only the room, even if the member lacks the key of a closed section. So both keys are given.
     await c.secHeal(roomId, room, from);
     await c.grantKeysTo(roomId, from, room);
   }
 
-  /** Resolves after the first try, and goes on in the background. A member asks once, and perhaps nobody else has the key. */
+  /** Answers a request for a room's key. A failed answer is repeated in the background: maybe nobody else has the key. */
   async function answerWhenOnline(roomId: string, from: string, pauseMs = ANSWER_AGAIN_MS): Promise<void> {
     try {
       await answerKeyRequest(roomId, from);
@@ -63,7 +63,8 @@ export function roomFrames(c: Client) {
   }
 
   async function fetchGrantedKeys(roomId: string, sec: string): Promise<void> {
-    // The room's view tells whether it is a group. Asked first, so that a frame about a made-up room leaves nothing behind.
+    // The room's view tells whether it is a group. It is read first, so that a frame about a made-up room leaves
+    // nothing behind.
     if (!c.isGkRoom(roomId)) await c.getRoom(roomId);
     await c.rooms.circleOf(roomId, sec || null).load();
     c.delivery.emit({ kind: 'gk-key', roomId, ...(sec && { sec }) });
@@ -145,8 +146,8 @@ export function roomFrames(c: Client) {
 
     'channel-keyreq'(frame) {
       const answered = answerWhenOnline(idOf(frame.roomId), idOf(frame.from));
-      // Requests for keys are in no inbox. After a cut the homeserver pushes them again in order, and a newer one would confirm
-      // those.
+      // Requests for keys are in no inbox. After a gap the homeserver pushes the missed ones again, in order. Until
+      // then a newer one stays unconfirmed, since it would confirm those as well.
       const isAhead = c.delivery.gaps.isOpen('keyReq') && !frame.repush;
       c.delivery.track({ qkind: 'keyReq', qid: isAhead ? 0 : numberOr(frame.qid, 0), p: answered });
     },

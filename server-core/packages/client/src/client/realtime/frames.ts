@@ -25,7 +25,7 @@ function endSession(c: Client, { at, reason }: Fields): void {
     at: numberOr(at, Date.now()),
     reason: known ?? 'device-revoked',
   });
-  // The host may have connected anew while it heard of the end.
+  // The host may have connected anew while it handled the event. That new connection stays.
   connection.end();
   if (connection === c.link.connection) c.link.setOnline(false);
 }

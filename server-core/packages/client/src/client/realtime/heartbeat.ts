@@ -62,10 +62,12 @@ export function heartbeat(c: Client) {
         connection.repeat(BEAT_MS, () => {
           const now = performance.now();
           if (now - connection.heardAt >= QUIET_MS) c.link.doubt();
-          // A link that has stood for a while resets the patience: else the next dead line would be waited for ever longer.
+          // A link that has stood for a while resets the patience. Else each dead line would be noticed later than the
+          // last one.
           else if (now - connection.begunAt >= 2 * QUIET_MS) patience = 1;
         });
-        // Only a link that has answered once is given up when it falls silent.
+        // The first ping shows whether the homeserver answers pings at all. If it doesn't, silence says nothing about
+        // the line.
         if (!c.ws?.pings) c.link.doubt();
       },
 

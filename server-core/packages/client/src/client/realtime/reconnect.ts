@@ -4,7 +4,7 @@ import type { Client } from '../types/client.ts';
 import type { Connection } from './connection.ts';
 import type { LiveLink, RealtimeMembers } from './types.ts';
 
-/** A device that loses its connection begins the next one so long after the lost one began, or at once if that was earlier. */
+/** Connections begin at least so long after each other. If the lost one is older than this, the next begins at once. */
 const APART_MS = 5000;
 /** After a restart of the homeserver all devices come back, spread over this time. */
 const SPREAD_MS = 1000;

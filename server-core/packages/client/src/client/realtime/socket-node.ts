@@ -1,4 +1,4 @@
-/** The live link's socket where the runtime has the library client: it knows protocol-level pings. */
+/** The live link's socket on Node. Its library knows the pings of the WebSocket protocol. */
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { ADDRESS_TRY_MS } from '@tarvesk/basics';
 import WebSocket from 'ws';
@@ -7,7 +7,8 @@ import type { OpenSocket } from './types.ts';
 /** A connection that stalls before it opens must end, or nothing would replace it. */
 const OPEN_MS = 20_000;
 
-// The setting holds for the whole process: `fetch` takes none of its own.
+// How long Node tries one address of a host before the next. This is set for the whole process, since `fetch` has no
+// such option.
 setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TRY_MS);
 
 export const openSocket: OpenSocket = (url, handlers, { compress = true, maxMessageBytes } = {}) => {

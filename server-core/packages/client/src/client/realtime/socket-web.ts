@@ -1,4 +1,4 @@
-/** The live link's socket where the platform brings its own: it has no protocol-level ping. */
+/** The live link's socket where the platform brings one, as in browsers. It can't send pings of the WebSocket protocol. */
 import type { OpenSocket } from './types.ts';
 
 /** A connection that stalls before it opens must end, or nothing would replace it. */
@@ -33,7 +33,7 @@ export const openSocket: OpenSocket = (url, handlers) => {
     },
     terminate() {
       ws.close();
-      // Said at once: the platform would wait a minute for a dead peer's farewell.
+      // The end is told at once. For a dead line the platform would tell it only after a minute.
       handlers.down();
     },
     discard() {

@@ -3,10 +3,10 @@ import type { QueueKind } from '@tarvesk/wire';
 import type { EventSink } from '../types/host.ts';
 import type { Connection } from './connection.ts';
 
-/** One interface over the library client and the platform's plain socket. */
+/** One interface for the socket of Node's library and that of other platforms. */
 export interface LiveSocket {
   readonly open: boolean;
-  /** False on plain sockets: no protocol-level ping. */
+  /** False if the socket can't send pings of the WebSocket protocol. */
   readonly pings: boolean;
   /** How many bytes wait to be sent. */
   readonly backlogBytes: number;
@@ -14,7 +14,7 @@ export interface LiveSocket {
   ping(): void;
   /** Ends the connection; the down handler runs. */
   terminate(): void;
-  /** Ends it without any further callback. */
+  /** Ends the connection; no handler runs any more. */
   discard(): void;
 }
 
@@ -61,7 +61,7 @@ export interface LiveLink {
 
   prepareLogin(): Promise<void>;
   reconnectLater(): void;
-  /** For when a request is answered after a silence: a socket that is still opening may have gone down, and is replaced. */
+  /** To be called when a request is answered after a silence. A socket that is still opening may be dead, and is replaced. */
   lineIsBack(): void;
   startHeartbeat(): void;
   /** Pings at once; a link that doesn't answer within seconds is replaced. */
@@ -69,7 +69,10 @@ export interface LiveLink {
   setOnline(online: boolean): void;
   /** Polls the inbox from now on, as often as the present link needs. */
   poll(): void;
-  /** Has the inbox bring what the live link did not: messages, which freezes the cursor, or the rest of a queue. */
+  /**
+   * Has the inbox bring what the live link left out: the rest of a queue, or messages if none is named. Until these
+   * have come, the reading position stands still.
+   */
   leaveToInbox(queue?: QueueKind): void;
   /** Takes one raw frame; never raises. */
   handleFrame(raw: string | Uint8Array): void;

@@ -10,10 +10,10 @@ import { limitOf, openPage, positionOf } from '../journal/pages.ts';
 
 const USUAL_PAGE = 100;
 const MAX_PAGE = 500;
-/** So many own comments are remembered with their place. For others the homeserver is asked. */
+/** So many own comments are remembered with their post. For older ones the homeserver is asked. */
 const MAX_OWN = 300;
 
-/** `cid` orders the comments of a post. */
+/** `cid`: the comment's number among those on its post. */
 export type OpenedComment = ClientEvent & { thread: string; cid: number };
 
 export interface CommentPage {
@@ -29,13 +29,13 @@ export interface CommentCounts {
   /** Post id to its number of comments; posts without any are left out. */
   readonly counts: Record<string, number>;
   readonly comments: boolean;
-  /** The homeserver knows no comments. */
+  /** The homeserver is too old for comments. */
   readonly legacy?: true;
 }
 
 export interface CommentReadingMembers {
   commentCounts(roomId: string, threads: readonly string[]): Promise<CommentCounts>;
-  /** Newer than `after`, or older than `before` (0: the newest), in the order of writing. */
+  /** Reads comments newer than `after`, or older than `before` (0: the newest ones), in the order of writing. */
   getComments(
     roomId: string,
     thread: string,
@@ -57,7 +57,7 @@ export interface CommentReading {
   openComment(roomId: string, thread: string, comment: unknown): Promise<OpenedComment | null>;
 }
 
-/** A comment as a journal row. It names its section only where that section's key opens it. */
+/** Turns a comment into a row of the journal. It names its section only if it is sealed with that section's key. */
 const rowOf = (comment: Fields): Fields => ({ ...comment, seq: 0, ...(!comment.sk && { sec: null }) });
 
 export function commentReading(c: Client): CommentReadingMembers & { rooms: CommentReading } {

@@ -13,7 +13,7 @@ import { postSealed } from '../journal/post-sealed.ts';
 import type { RoomView } from '../room-view.ts';
 
 export interface CommentOptions extends Pick<TextParts, 'preview' | 'reply' | 'mentions'> {
-  /** For hosts that try again: the room keeps a comment with the same id once. */
+  /** The comment's id. A host that tries again gives the same one, so that the room keeps the comment once. */
   readonly msgId?: string;
   /** The section of the post, as far as it is known. */
   readonly sec?: string | null;
@@ -38,7 +38,7 @@ const partsOf = (options: CommentOptions | null | undefined): TextParts => {
 };
 
 export function commentWriting(c: Client): CommentWritingMembers {
-  /** Remembers on which post the comment stands: its edits have to be signed for that post. */
+  /** Sends a comment, and remembers on which post it stands: its edits have to be signed for that post. */
   async function post(
     room: RoomView,
     thread: string,

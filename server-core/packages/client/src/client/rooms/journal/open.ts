@@ -25,18 +25,18 @@ export const isKeyMissing = ({ error }: ClientEvent): boolean => error === NO_KE
 const RETRY_MS = 1500;
 const MAX_RETRIES = 3;
 
-/** `_ek`: a later try may open it. */
+/** `_ek`: a later try may open the post. */
 type Opened =
   { readonly object: Fields } | { readonly error: string; readonly _ek?: true; readonly unsigned?: string };
 
 export interface PostOpening {
   /** A post as the journal has it. `seq` is its position, as far as that is known. */
   findRow(roomId: string, msgId: string, seq?: number): Promise<Fields | undefined>;
-  /** What the author of a post or comment has sealed; null when the post was deleted. Raises when it can't be read. */
+  /** The opened content of a post or comment. Null when it was deleted; raises when it can't be read. */
   rowObject(roomId: string, row: Fields | undefined, thread?: string): Promise<Fields | null>;
-  /** What the author of a post has sealed, whichever section the post lies in now. */
+  /** The opened content of a post, whichever section the post lies in now. */
   postObject(roomId: string, msgId: string): Promise<Fields | null>;
-  /** Deleted and hidden posts give events that the host never sees, so that a page has no holes. */
+  /** Opens a post of the journal. Deleted and hidden ones become events with `_ignore`, so that a page has no holes. */
   openPost(roomId: string, post: unknown): Promise<ClientEvent>;
   /**
    * Opens a post that arrives while the device is connected. Its key may come a little later, so this tries again. `onEvent` gets
@@ -50,7 +50,7 @@ export interface PostOpening {
   ): Promise<void>;
   /** The closed section whose key seals a post, null for the room's key; undefined when the post can't be read. */
   keySectionOf(roomId: string, msgId: string): Promise<string | null | undefined>;
-  /** Opens a post that is there, or a comment on the post `thread`. */
+  /** Opens a post that wasn't deleted, or a comment on the post `thread`. */
   openContent(roomId: string, post: unknown, thread?: string): Promise<ClientEvent>;
 
   /** Loads the keys that this device lacks for these posts or comments. */
@@ -61,7 +61,7 @@ export interface PostOpening {
 const COMMENT_CLOCKS_MS = HOMES_CLOCKS_MS + CLOCKS_MS;
 
 export function postOpening(c: Client): PostOpening {
-  /** Whether this device holds the key, and the key has not failed on all that it was tried on. */
+  /** Whether this device has a key for the epoch that may fit: one that has opened something, or was never tried. */
   function hasKey(keyRoom: string, epoch: number): boolean {
     const key = c.rooms.keys.held(keyRoom, epoch);
     return key !== null && key.state !== 'doubtful';
@@ -85,13 +85,14 @@ export function postOpening(c: Client): PostOpening {
     thread: string,
   ): Promise<Judgement> {
     const { msgId, sigEp, epoch, from, at, editedAt } = post;
-    // Else an old message could come again under a new id.
+    // The sealed text names its own id. Else an old message could come again under a new one.
     if (object.msgId && object.msgId !== msgId)
       return forged(`id внутри (${textOr(object.msgId, '')}) другой`);
     if (misplaced(object, { thread })) return forged('написано в другом месте');
     // Posts of a channel need no signature: its homeserver takes them from managers alone.
     if (!object.a && !isGroup(roomId)) return GENUINE;
-    // Else a manager who moves a post could bring back the text from before its author's last edit.
+    // A text from before the last edit is refused. Else a manager who moves a post could bring back what its author has
+    // changed.
     const clocksMs = thread ? COMMENT_CLOCKS_MS : 0;
     if (numberOr(object.editedAt, 0) + clocksMs < editedAt) return forged('старше последней правки');
     const signedAt = Math.max(at ?? Date.now(), writtenAt(object), editedAt);
@@ -116,7 +117,7 @@ export function postOpening(c: Client): PostOpening {
     const event = c.inbound.toEvent(object, { from, roomId, msgId });
     const isMessage = event.kind === 'text' || event.kind === 'attachment' || event.kind === 'gift';
     if (!isMessage || event._ignore) return { kind: 'gk-other', from, roomId, seq, msgId, _ignore: true };
-    // Where somebody else has edited a post, both he and the homeserver have to name its first author.
+    // If somebody else has edited a post, its first author is shown only when editor and homeserver name the same user.
     const author = object.au === post.author ? post.author : null;
     const edited = { editedAt: timeOf(object.editedAt), ...(author && { author }) };
     return { ...event, seq, at, ...edited, gk: true, sec };
@@ -128,7 +129,8 @@ export function postOpening(c: Client): PostOpening {
     return {
       kind: 'text',
       text,
-      // Everybody who holds the channel's key could have written it, also the homeserver of a public channel.
+      // The text has no signature. Everybody who holds the channel's key could have written it, also the homeserver of
+      // a public channel.
       unsigned: text,
       preview: cardOf(object.preview),
       editedAt: timeOf(object.editedAt),
@@ -143,7 +145,7 @@ export function postOpening(c: Client): PostOpening {
     async findRow(roomId, msgId, seq = 1) {
       const query = { roomId, msgId, since: Math.max(0, seq - 1), limit: 1 };
       const { posts } = await c.rooms.get('channel/history', query);
-      // Older homeservers go by the position alone.
+      // An older homeserver looks only at the position, and may give another post.
       return listOf(posts)
         .filter(isFields)
         .find((post) => post.msgId === msgId);
@@ -153,7 +155,8 @@ export function postOpening(c: Client): PostOpening {
       if (!row || row.del) return null;
       await c.rooms.loadKeysFor(roomId, [row]);
       const opened = await read(roomId, readPost(roomId, row), thread);
-      // The user signs what he edits, and must not sign a text that the homeserver of a public channel may have written.
+      // An edit takes nothing over from an unsigned text. The user signs the new form, and the homeserver of a public
+      // channel may have written the old one.
       if ('object' in opened) return opened.object.a ? opened.object : {};
       throw new AppError(opened.error, { code: 'damaged' });
     },
@@ -190,7 +193,7 @@ export function postOpening(c: Client): PostOpening {
         return;
       }
       if (tries === 0 && isKeyMissing(event)) void c.requestChannelKeys(roomId, 'text');
-      // A post that still waits when the connection ends is read in the journal after the next one.
+      // If the connection ends before the next try, the post is read from the journal after the next connect.
       c.link.connection.after(RETRY_MS, () => c.rooms.takePost(roomId, post, onEvent, tries + 1));
     },
 

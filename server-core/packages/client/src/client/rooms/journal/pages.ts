@@ -42,14 +42,14 @@ export type PostList = ClientEvent[] & {
   next?: number;
   /** The position from which the next older page goes on. */
   prev?: number;
-  /** The homeserver has no backward pages. */
+  /** The homeserver is too old to give pages backwards. */
   legacy?: true;
 };
 
 interface JournalBounds {
   readonly more: boolean;
   readonly headR: number;
-  /** The oldest number that is still there for this reader. */
+  /** The number of the oldest post that this reader can still get. */
   readonly minR: number;
   /** The homeserver does not number posts. */
   readonly legacy?: true;
@@ -73,7 +73,7 @@ export interface JournalPageMembers {
   getChannelHistory(roomId: string, since?: number, options?: { limit?: number }): Promise<PostList>;
   /** The page that ends before this position; 0: the newest. */
   getChannelHistoryBefore(roomId: string, before?: number, limit?: number): Promise<PostList>;
-  /** After a number, or before one (0: the newest posts). Deleted and hidden posts keep their places. */
+  /** Reads posts after a number, or before one (0: the newest). Deleted and hidden posts keep their places. */
   getJournal(
     roomId: string,
     options?: { afterR?: number | null; beforeR?: number; limit?: number },

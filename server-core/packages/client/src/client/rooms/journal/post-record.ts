@@ -13,11 +13,11 @@ export interface JournalPost extends SealedObject {
   readonly at: number | null;
   /** The section by the homeserver's word. One that the text names doesn't count, as the post may have been moved since. */
   readonly sec: string | null;
-  /** The name under which the key is filed that seals the post: the room's, or that of a closed section. */
+  /** The name of the key that seals the post: the room's id, or that with a closed section behind it. */
   readonly keyRoom: string;
-  /** The epoch of the author's signature, where a move has changed the post's own. */
+  /** The epoch that the author has signed, if the post got another one when it was moved. */
   readonly sigEp: number | null;
-  /** When its text was changed last. */
+  /** When the post's text was last changed. */
   readonly editedAt: number;
 }
 

@@ -11,7 +11,7 @@ const RETRIES = 2;
 const NEW_POST = 'channel/post';
 
 interface SealedText {
-  /** The request below `rooms/`, and what the homeserver reads of it. */
+  /** The path of the request below `rooms/`, and the fields that the homeserver reads. */
   readonly path: typeof NEW_POST | 'edit' | 'comments/post' | 'comments/edit';
   readonly body: Fields;
   readonly inner: object;
@@ -56,14 +56,15 @@ export async function postSealed(c: Client, room: RoomView, text: SealedText): P
       view = await c.getRoom(room.id);
       const told = error instanceof RequestError && path !== NEW_POST ? error.sec : undefined;
       if (told === undefined || told === sec) continue;
-      // The user wrote for the readers of a closed section, and the text lies elsewhere now: the host has to ask him.
+      // The user wrote for the readers of a closed section, and the text has been moved out of it. The host has to ask
+      // the user.
       if (isClosedSection(view, sec)) throw error;
       sec = nonEmpty(told);
     }
   }
 }
 
-/** A new message of the room's journal. */
+/** Posts a new message into the room's journal. */
 export async function postMessage(
   c: Client,
   room: RoomView,

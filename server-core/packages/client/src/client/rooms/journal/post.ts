@@ -35,7 +35,7 @@ export function channelPosting(c: Client): ChannelPostMembers {
       const { sec, msgId = randomHex(8), reply, fwd } = options ?? {};
       const parts = textInner(text, { preview, reply, fwd });
       const inner = { ...parts, msgId, sts: c.messages.stamps.of(msgId), ...(sec && { sec }) };
-      // Read before the key: the view tells whether the homeserver may know it.
+      // The room's view is read before the key: it tells whether the homeserver may know that key.
       let room = await c.getRoom(roomId);
       if (!sec) {
         const { epoch } = await c.rooms.contentKey(room);

@@ -21,7 +21,7 @@ export interface ReactionMembers {
 }
 
 export function journalReactions(c: Client): ReactionMembers {
-  /** Raises what the room would refuse, before the money moves. */
+  /** Raises an error if the room would refuse the paid reaction, before the money moves. */
   async function assertPaidAllowed(roomId: string, msgId: string): Promise<void> {
     const room = await c.getRoom(roomId);
     if (!room.paidReactionsEnabled)

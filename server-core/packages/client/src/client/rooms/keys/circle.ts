@@ -6,7 +6,7 @@ import { epochOf, isClosedSection, keyHoldersOf, type RoomView } from '../room-v
 
 /** The name under which a closed section's keys are filed. */
 export const secKeyRoom = (roomId: string, sec: string): string => `${roomId}/${sec}`;
-/** The room whose keys, or whose section's keys, are filed under a name. */
+/** The room in the name under which keys are filed. */
 export const roomOfKey = (keyRoom: string): string => keyRoom.split('/', 1)[0] ?? '';
 export const keyRoomOf = (roomId: string, sec: string | null): string =>
   sec ? secKeyRoom(roomId, sec) : roomId;
@@ -18,7 +18,7 @@ export const keyInLog = (keyRoom: string, epoch: number | string): string =>
 export const currentEpoch = (room: RoomView, sec: string | null): number =>
   epochOf((sec ? secById(room, sec) : room) ?? {});
 
-/** Somebody who has left still holds the key. */
+/** Whether the present key has to be changed, since somebody who has left still holds it. */
 export const isStale = (room: RoomView, sec: string | null): boolean =>
   Boolean((sec ? secById(room, sec) : room)?.keyStale);
 
@@ -39,14 +39,17 @@ export interface KeyGrant {
 }
 
 export interface Circle {
-  /** The name under which its keys are filed. */
+  /** The name under which the circle's keys are filed. */
   readonly keyRoom: string;
   load(): Promise<unknown>;
-  /** With `expect` only the first of several readers opens the epoch. */
+  /**
+   * Opens the next epoch. `expect`: the present one. If it has just been changed, only a manager of the whole room
+   * opens another.
+   */
   rotate(expect?: number): Promise<Fields>;
   /** Who lacks the key of the present epoch, or of the given one: older homeservers answer for the present one. */
   missing(epoch?: number): Promise<readonly string[]>;
-  /** The homeserver keeps wrapped keys, and opens none. */
+  /** Stores keys on the homeserver, each wrapped for its reader. The homeserver can't open them. */
   grant(grants: readonly KeyGrant[]): Promise<Fields>;
 }
 

@@ -7,7 +7,7 @@ import { type Circle, type KeyGrant, keyInLog } from './circle.ts';
 import { NO_IDENTITY } from './wraps.ts';
 
 const WORKERS = 8;
-/** The homeserver takes no more than 1000 from one request. */
+/** So many wrapped keys go into one request. The homeserver takes 1000 at most. */
 export const GRANTS_AT_ONCE = 500;
 
 /**
@@ -16,8 +16,8 @@ export const GRANTS_AT_ONCE = 500;
  */
 const RECENT_MS = 600_000;
 /**
- * The next text waits for the keys of all readers, but no longer than this for those of a silent homeserver. Without any wait they
- * would get no key where the sender closes the app right after the text.
+ * So long the next text waits until readers at silent homeservers have the key. Without a wait they would get none if
+ * the sender closed the app right after the text.
  */
 const AWAY_MS = 30_000;
 
@@ -36,13 +36,13 @@ export interface Gift {
   readonly circle: Circle;
   /** The newest epoch of which a key is given. */
   readonly epoch: number;
-  /** In the order in which they get theirs. */
+  /** The readers who get keys, in this order. */
   readonly users: readonly string[];
-  /** Asked once this device knows the present account keys of the user. */
+  /** The keys for one reader. Called when the reader's present account keys are known. */
   keysFor(userId: string): Keys;
-  /** Accounts from before identity keys get the key, too. */
+  /** Also gives the key to accounts that are too old to have an identity key. */
   readonly toOldAccounts: boolean;
-  /** Raises what the homeserver refuses. Otherwise the report names it. */
+  /** A refusal by the homeserver is raised as an error. Otherwise only the report tells of it. */
   readonly raises: boolean;
 }
 
@@ -60,7 +60,7 @@ export function keyGrants(c: Client): (gift: Gift) => Promise<KeyIssueReport> {
       try {
         const target = await c.rooms.wrapTarget(userId, RECENT_MS, told);
         if (!target.identityKey && !toOldAccounts) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
-        // The user may have compared other keys of this contact since then.
+        // While account keys were asked for, the user may have compared another root key of this contact.
         if (!c.devices.isRootOf(userId, target.pgpPublicKey ?? '')) return [];
         // The newest first: with it the reader opens what is written now.
         const keys = keysFor(userId).toReversed();

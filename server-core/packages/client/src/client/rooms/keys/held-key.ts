@@ -1,23 +1,23 @@
 /** What a device knows of one key of a room or closed section, and which of two it keeps for an epoch. */
 
-/** Stands for the wrapper of a key that the homeserver holds itself. Only a public channel is written under it. */
+/** Stands in `by` for a key that the homeserver holds itself. Texts are written under it only in a public channel. */
 export const FROM_SERVER = 'server';
 
 export interface HeldKey {
   /** 64 hex digits. */
   readonly hex: string;
-  /** The identity key of the user who wrapped it, or `FROM_SERVER`. Empty: nobody can tell; absent: an own device gave it. */
+  /** The identity key of the user who wrapped the key, or `FROM_SERVER`. Empty: unknown. Absent: an own device gave it. */
   readonly by?: string | undefined;
-  /** The other user who has given it; null for an own key. Absent while that is not proven: nothing is written under the key. */
+  /** The user who has given the key; null: this one. Absent while that isn't proven: then no text is written under it. */
   readonly maker?: string | null | undefined;
   /**
-   * Mostly the time when it was made: contacts whose account keys changed before then may have it. 0: nobody knows, as for keys
-   * from older clients. Infinite: the homeserver itself has told it.
+   * Contacts whose account keys changed before this time may have the key. Mostly it is the time when the key was made.
+   * 0: unknown, as for keys from older clients. Infinite: the homeserver itself holds the key.
    */
   readonly newUntil: number;
   /**
-   * "good": it has opened a text, or was made here. "doubtful": it was tried and has never opened anything, so it may be a wrong
-   * one. "refused": the user who gave it had no right to.
+   * "good": the key has opened a text, or was made here. "doubtful": it has failed at every text so far, and may be a
+   * wrong one. "refused": the user who gave it had no right to.
    */
   readonly state: 'new' | 'good' | 'doubtful' | 'refused';
 }

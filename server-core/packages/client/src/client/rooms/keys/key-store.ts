@@ -1,4 +1,4 @@
-/** The only writer of room keys: one for each epoch of a room or of a closed section. */
+/** Keeps the room keys, one for each epoch of a room or closed section. Nothing else writes them. */
 import { AppError } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
 import { isFields } from '@tarvesk/wire';
@@ -24,14 +24,14 @@ export interface KeyStore {
   has(keyRoom: string): boolean;
   /** Whether another room, section or epoch has this very key. */
   isElsewhere(keyRoom: string, epoch: string, key: string): boolean;
-  /** No key of this epoch is held that could open its texts: a load should bring one. */
+  /** Whether a key has to be loaded: none is held for this epoch, or only a doubtful or refused one. */
   lacks(keyRoom: string, epoch: string): boolean;
   /**
-   * Tells the homeserver which keys a load need not bring: those from `before` to `after`, but for `gaps`. All members ask at
+   * Tells the homeserver which keys it need not send: those from `before` to `after`, except `gaps`. All members ask at
    * once after a change, and the keys of years are megabytes. Empty when none are held.
    */
   newestRun(keyRoom: string): { after?: number; before?: number; gaps?: string };
-  /** Takes a key from outside; false when the held one stays. `maker` counts from own devices only. */
+  /** Takes a key from outside; false when the held one stays. `maker` is only believed for keys from own devices. */
   put(
     keyRoom: string,
     epoch: string,
@@ -66,7 +66,7 @@ const nameOf = (keyRoom: string, epoch: string | number): string => `${keyRoom} 
 
 const MAX_GAPS = 100;
 
-/** Ids of rooms come from outside: none may reach a prototype. */
+/** A map, since room ids come from outside: even "__proto__" is a plain key there. */
 const valuesOf = <T>(record: Readonly<Record<string, T>> | undefined): ReadonlyMap<string, T> =>
   new Map(Object.entries(isFields(record) ? record : {}));
 
@@ -151,7 +151,7 @@ export function keyStore(c: Client): KeyStore {
     judge(keyRoom, epoch, { hex, by }, maker) {
       const key = held(keyRoom, epoch);
       if (key?.hex !== hex || key.by !== by) return false;
-      // The key may have been refused while its giver's homeserver was silent.
+      // A refused key counts as new once its giver is found: the giver's homeserver may have been silent before.
       const state = key.state === 'refused' ? 'new' : key.state;
       const judged = { maker: maker === c.userId ? null : maker, state };
       set(keyRoom, epoch, { ...key, ...(maker === null ? { state: 'refused' } : judged) });

@@ -12,9 +12,9 @@ export const NO_EPOCH = 'Сервер не назвал эпоху ключа';
 /** "already": another reader has opened the epoch, and gives its key. */
 export type Rotation = { epoch: number; already: true } | KeyIssueReport;
 
-/** Everywhere `sec` is a closed section; null: the whole room. `isRenewal`: for a member with new account keys. */
+/** Everywhere `sec` is a closed section; null: the whole room. `isRenewal`: a member has new account keys. */
 export interface NewKeys {
-  /** With `expect` only the first of several readers opens the next epoch. */
+  /** Opens the next epoch, and gives out its key. `expect`: the present one, as in `Circle`. */
   rotateKey(roomId: string, sec: string | null, expect?: number, isRenewal?: boolean): Promise<Rotation>;
   /** Makes the key of an epoch that was just opened, and gives it to all readers. */
   issueKey(roomId: string, sec: string | null, epoch: number, isRenewal?: boolean): Promise<KeyIssueReport>;
@@ -39,11 +39,12 @@ export function newKeys(c: Client): NewKeys {
   return {
     async rotateKey(roomId, sec, expect, isRenewal = false) {
       const circle = c.rooms.circleOf(roomId, sec);
-      // The keys tell whether the channel is open. Then its homeserver gets the next one, too.
+      // The homeserver calls a private channel public. The loaded keys tell whether that is true: then it gets the next
+      // key, too.
       if (!sec && c.rooms.isDisputed(roomId)) await circle.load();
       const reply = await circle.rotate(expect);
       const epoch = numberOr(reply.epoch, 0);
-      // A key under a wrong number would be lost.
+      // Nobody could find the new key again under a wrong epoch.
       if (!Number.isSafeInteger(epoch) || epoch < 1) throw new AppError(NO_EPOCH, { code: 'server-error' });
       if (!reply.already) return c.rooms.issueKey(roomId, sec, epoch, isRenewal || reply.renewed === true);
       await circle.load();
@@ -63,7 +64,8 @@ export function newKeys(c: Client): NewKeys {
       c.ungivenKeys.add(keyRoom);
       const key = c.rooms.keys.create(keyRoom, epoch, Date.now() + (isRenewal ? SAME_CHANGE_MS : 0));
       c._staleKeys.delete(keyRoom);
-      // The first grant also tells other managers that there is a key, and that it is on its way.
+      // The key is stored for this user first. By that the other managers see that there is one, and that they will get
+      // it.
       await attempt(async () => {
         const own = await c.rooms.wrapTarget(c.userId);
         await circle.grant([await c.rooms.grantOf(c.userId, own, keyRoom, epoch, key)]);

@@ -32,7 +32,7 @@ export function keyRenewal(c: Client): KeyRenewal {
     return isManager(room, c.userId) && !(await c.rooms.writingKey(room)) ? currentEpoch(room, null) : null;
   }
 
-  /** Somebody who has left holds the key. This device remembers by itself whom its user has removed. */
+  /** Whether somebody who has left still holds the key: by the homeserver's word, or since this user has removed him. */
   const mustChange = (room: RoomView, sec: string | null): boolean =>
     isStale(room, sec) || (isManager(room, c.userId) && c._staleKeys.has(keyRoomOf(room.id, sec)));
 
@@ -48,7 +48,7 @@ export function keyRenewal(c: Client): KeyRenewal {
         throw new AppError(NO_EPOCH, { code: 'server-error' });
       } catch (error) {
         const fresh = await c.getRoom(room.id);
-        // Another device has changed the key, but one more member may have left since.
+        // Another device has changed the key. If one more member has left since, it has to be changed again.
         const isDueAgain = currentEpoch(fresh, sec) > epoch && tries > 1;
         if (mustChange(fresh, sec) && !isDueAgain) throw error;
         return c.rooms.freshEpoch(fresh, sec, tries - 1);
