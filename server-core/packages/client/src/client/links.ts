@@ -14,7 +14,7 @@ function linkName(link: string): string | null {
   }
 }
 
-/** The room id alone. A link into a private room has a token behind it. */
+/** The room id, without the token that a link into a private room has behind it. */
 export const withoutToken = (roomId: string): string => roomId.split('~', 1)[0] ?? '';
 
 export function parseJoinLink(link: string): { roomId: string; name: string | null } {

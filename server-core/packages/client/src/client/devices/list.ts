@@ -24,7 +24,7 @@ import type { DevicesMembers } from './types.ts';
 /** How long a sign-out waits for the key backup: the user may be about to close the app. */
 const BACKUP_MS = 2000;
 
-/** How old a device list may be for a text to a room, which needs the lists of all members. */
+/** For a text to a room the device lists of all members are needed. One that is younger than this isn't read again. */
 export const DEVICES_MAX_AGE_MS = 60_000;
 
 export function deviceLists(c: Client) {
@@ -50,7 +50,8 @@ export function deviceLists(c: Client) {
    */
   async function signOut(end: () => Promise<Fields>): Promise<Fields> {
     c.net.isAuthLost = true;
-    // A contact who lacks the key of this device's last texts asks the other devices, and they have it from the backup.
+    // This device's last keys go into the backup. After the sign-out the user's other devices give them to contacts who
+    // ask.
     await within(
       BACKUP_MS,
       c.epoch.storeBackup().catch(() => 0),

@@ -16,7 +16,7 @@ export function publishing(c: Client) {
   /** The device keys that the host has certainly saved. */
   let stored: Client['deviceIdentity'] = null;
 
-  /** The homeserver records the wallet key once; a later one needs the password. */
+  /** The homeserver records an account's wallet key once. A later change needs the password. */
   async function attestWalletKey(): Promise<void> {
     const tovelPub = c.token && !c._keysMissing && c.tovelPubHex();
     if (tovelPub) await c._post(`${CLIENT}tovel-key`, { tovelPub });

@@ -1,4 +1,4 @@
-/** Gives chunks back that nothing names any more. The homeserver tells every node of the drive. */
+/** Releases chunks that no message and no backup needs any more. The homeserver tells every node of the drive. */
 import { type Fields, MAX_KEPT_CHUNKS, numberOr, textOr } from '@tarvesk/wire';
 import { told } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';

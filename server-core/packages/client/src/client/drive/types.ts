@@ -32,7 +32,7 @@ export interface Failed {
 
 export interface SyncedFavourites
   extends Pick<FavBackupV2, 'msgs' | 'favFolders' | 'deleted' | 'deletedFolders'> {
-  /** The result differs from `local`. The host joins it by `favMerge` with its Favourites, which may have changed meanwhile. */
+  /** Whether the result differs from `local`. The host then joins it by `favMerge` with its present Favourites. */
   readonly localChanged: boolean;
   readonly remoteChanged: boolean;
   /** The new backup. Null when nothing had to be stored. */
@@ -72,7 +72,7 @@ export interface DriveMembers {
   ): Promise<DriveFileManifest>;
   driveFetchFile(manifest: DriveFileManifest, bases?: Bases): Promise<Uint8Array>;
 
-  /** Stores the history in place of the backup before. */
+  /** Stores the history in place of its last backup. */
   driveBackupHistory(history: unknown): Promise<DrivePointer>;
   /** Null only when the account has no backup of its history; a failure raises. */
   driveRestoreHistory(): Promise<unknown>;

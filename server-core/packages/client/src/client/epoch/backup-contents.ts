@@ -25,7 +25,8 @@ function newestOfPeers(c: Client, part: number): EkStore['peers'] {
     all.flatMap(([owner, keys]) => {
       const present = c.devices.rootOf(owner);
       const newer = Object.entries(keys).flatMap(([id, { root, ...key }]) =>
-        // The present root stands in `roots`: in each key it would make up a quarter of the backup.
+        // A contact's present root key stands once, in `roots`. Repeated in each key it would make up a quarter of the
+        // backup.
         key.createdAt >= oldest ? [[id, root === present ? key : { ...key, root }]] : [],
       );
       return newer.length > 0 ? [[owner, Object.fromEntries(newer)]] : [];

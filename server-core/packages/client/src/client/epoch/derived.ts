@@ -1,4 +1,4 @@
-/** Own epoch keys as a contact gets them. */
+/** Derives own epoch keys for a contact. With them the contact can't read what others are sent. */
 import { ekDeriveFor, ekIdFor } from '@tarvesk/crypto';
 import type { Client } from '../types/client.ts';
 import type { EpochKey } from '../types/keys.ts';
@@ -9,7 +9,7 @@ function namesOf(c: Client, peer: string): string[] {
   return [peer, ...[root, ...former].map((one) => `${peer}|${one}`)];
 }
 
-/** All keys that are derived from this one for the contact, one for each name that releases have used. */
+/** The forms of an own key that a contact may have got: one for each name that releases have used. */
 export const allDerivedFor = (c: Client, key: EpochKey, peer: string): EpochKey[] =>
   namesOf(c, peer).map((name) => ekDeriveFor(key, name));
 

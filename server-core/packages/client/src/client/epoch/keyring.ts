@@ -1,4 +1,4 @@
-/** The store of epoch keys: own ones, those received from peers, and what is kept of them. */
+/** Keeps epoch keys, own ones and those of contacts, and drops the oldest. */
 import { DAY_MS } from '@tarvesk/basics';
 import { isHex64 } from '@tarvesk/crypto/bytes';
 import { type Fields, fieldsOf, isFields, LONGEST_OFF_MS, listOf, nonEmpty, numberOr } from '@tarvesk/wire';
@@ -10,7 +10,7 @@ import type { EkStore, PeerKey, PendingEnvelope } from '../types/state.ts';
 import { derivedAs } from './derived.ts';
 import type { EpochKeys } from './types.ts';
 
-/** Stands in place of a time for a device that has yet to get a key. */
+/** Stands in place of the time when a device got a key, as long as it has yet to get it. */
 export const OWED = 0;
 const NEWEST = 3;
 const SAVED_MINE = 80;

@@ -1,4 +1,4 @@
-/** Hands own keys to the devices of peers, each derived for that peer, and takes in those of peers. */
+/** Hands own epoch keys to the devices of peers, each derived for that peer, and takes in the keys of peers. */
 
 import { ekDeriveFor, ekOpen, ekSeal, hasSignedIdentity, randomHex } from '@tarvesk/crypto';
 import { isFields, listOf } from '@tarvesk/wire';
@@ -22,7 +22,7 @@ const FETCH_EVERY_MS = 5000;
 const signedIdentityKey = (bundle: PublicBundle | null | undefined): string | null =>
   (bundle?.pgpPublicKey && bundle.identityKeySignature && bundle.identityKey) || null;
 
-/** Brings the bundle in which `senderKey` looks for a sender's key. */
+/** Fetches the keys of a sender's device or account, in which `senderKey` looks. */
 export const fetchSenderKey = (c: Client, from: string, fromDevice: string | null = null): Promise<void> =>
   c.devices.lookUp(from, fromDevice ? 'devices' : 'bundle', async () => {
     if (fromDevice) await c.deviceList(from, { maxAgeMs: 0 });

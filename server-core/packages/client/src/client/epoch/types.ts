@@ -31,14 +31,14 @@ export interface EpochKeys {
   shareTo(
     peer: string,
     devices: readonly Device[],
-    /** `only`: these keys, derived for the peer. */
+    /** `only`: gives just these keys, which were derived for the peer. */
     options?: { force?: boolean; only?: EpochKey[] },
   ): Promise<number>;
   /** Gives own keys to the other own devices, and tells them again whose root keys the user has accepted or compared. */
   tellMine(keys: EpochKey[]): Promise<void>;
   /**
-   * `from`: where the keys come from. Other own devices are told of those that came to this one first ("here"), not of saved ones
-   * ("state").
+   * `from`: where the keys come from. The other own devices are told of those that reached this device first ("here"),
+   * but not of saved ones ("state").
    */
   addMine(keys: unknown, from?: 'here' | 'device' | 'state'): void;
   addPeer(owner: string, keys: unknown, from?: 'here' | 'device' | 'state'): void;
@@ -81,6 +81,6 @@ export interface EpochKeys {
   restoreBackup(): Promise<void>;
   /** Whether reading the inbox has to pause: the waiting list is full, and would lose a message that nobody has seen. */
   mustPause(): boolean;
-  /** Reads the stored backup until it is known, renews the own key, and asks for those that texts wait for. */
+  /** Reads the stored backup, renews the own key, and asks for keys that messages wait for. Resolves with what is left. */
   start(): Promise<number>;
 }

@@ -8,8 +8,8 @@ export const lacksKey = ({ _ek }: ClientEvent, { ek, kind }: ReceivedEnvelope): 
   Boolean(_ek || ek || kind === 'ek-share');
 
 /**
- * Whether the envelope is only an edit. One that has a place in the feed is the message itself, which was edited before this
- * device read it.
+ * Whether the envelope is only an edit. A message that was edited before this device read it has a place in the feed,
+ * and counts as the message itself.
  */
 export const isEditOnly = ({ env, seq }: PendingEnvelope): boolean => Boolean(env.edit) && !seq;
 

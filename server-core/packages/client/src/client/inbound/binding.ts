@@ -10,7 +10,7 @@ export type Place = Readonly<Record<string, string | number>>;
 
 export const boundTo = <Inner extends object>(inner: Inner, place: Place) => ({ ...inner, ctx: place });
 
-/** The first part of the place that the object contradicts. Objects by older clients name no place, and contradict none. */
+/** The first part in which an object contradicts the place where it was found. Objects by older clients name no place. */
 export function misplaced({ ctx }: Fields, place: Place): string | null {
   const bound = fieldsOf(ctx);
   return Object.keys(place).find((part) => part in bound && bound[part] !== place[part]) ?? null;
@@ -28,8 +28,8 @@ export const writtenAt = ({ sts, editedAt, at, ts }: Fields): number =>
   Math.max(numberOr(sts, 0), numberOr(editedAt, 0), numberOr(at, 0), numberOr(ts, 0));
 
 /**
- * The object without its place. Null when the envelope shows it to another user, in another chat or as another message, or when
- * it was written under a key that was no longer its author's, which `isAuthorAt` tells.
+ * The object without its place. Null when it was written for another user, chat or message than the envelope shows, or
+ * under a key that was no longer its author's, which `isAuthorAt` tells.
  */
 export function unbound(
   c: Client,

@@ -12,7 +12,7 @@ const WANT_MAX = 200;
 
 type InternalKind = 'selfsync-fail' | 'self-echo' | 'history-skip' | 'ek-request';
 
-/** The envelope counts as processed, and its event never reaches the host. */
+/** An event that never reaches the host. Its envelope counts as processed. */
 const ignored = (from: string, kind: InternalKind): ClientEvent => ({ _ignore: true, from, kind });
 
 /** Whether an object from the history needs no answer any more: a key request, a greeting or a system line. */
@@ -72,7 +72,8 @@ export function decoder(c: Client): Pick<Inbound, 'decode'> {
       return c.epoch.decodeMessage(env, options);
     const forAccount = accountMessage(env, options);
     if (forAccount) return forAccount;
-    // Keys of old session messages are spent. An attempt would fail, and disturb the live session.
+    // Each message of a session can be opened only once. A second attempt, for the history, would fail and disturb the
+    // live session.
     if (quiet) return unreadable(env, 'history-quiet');
     return decodeRatchet(c, env, noReestablish);
   }

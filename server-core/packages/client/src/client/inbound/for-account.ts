@@ -1,6 +1,7 @@
 /**
- * Messages to a user who had no device. They are sealed for his account, whose keys each new device gets, and bring the beginning
- * of their session along, so that they open at any time. No device answers in such a session, and none keeps it.
+ * Opens messages to a user who had no device yet. They are sealed for the account, whose keys each new device gets, and
+ * bring the beginning of their session along. So they open at any time. Nobody answers in such a session, and it isn't
+ * kept.
  */
 import { BoundedMap, inParallel, within } from '@tarvesk/basics';
 import { acceptSession, type RatchetSession } from '@tarvesk/crypto';

@@ -4,7 +4,7 @@ import type { ReceivedEnvelope } from '../types/envelope.ts';
 import type { ClientEvent } from '../types/events.ts';
 
 export interface DecodeOptions {
-  /** The envelope comes from the stored history, where copies of the user's own messages count. */
+  /** The envelope comes from the stored history, where copies of the user's own messages are shown as well. */
   history?: boolean;
   /** When the homeserver stored the envelope; absent: now. */
   at?: number | null;

@@ -11,8 +11,8 @@ const MAX_MOVED = 2_400_000;
 export const isMissing = (error: unknown): boolean => /медиа не найдено/i.test(String(error));
 
 /**
- * Copies an attachment's file and preview for the chat `group`. Null when the homeserver made no copy. A send gives 0 as
- * `maxMoved`: it doesn't wait while its homeserver brings the file from another one.
+ * Copies an attachment's file and preview for the chat `group`. Null when the homeserver made no copy. With `maxMoved`
+ * 0 nobody waits while the homeserver fetches the file from another one.
  */
 export async function copyFile(
   c: Client,

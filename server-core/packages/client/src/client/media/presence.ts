@@ -1,4 +1,4 @@
-/** Sends files ahead to the homeservers of their readers, and waits for files on their way to the own one. */
+/** Sends files ahead to their readers' homeservers, and waits for files that are on their way to the own homeserver. */
 import { CLIENT, type Fields, withQuery } from '@tarvesk/wire';
 import { sleep } from '../../util/timers.ts';
 import type { Client } from '../types/client.ts';

@@ -28,7 +28,6 @@ const PREVIEW_LIMIT = 400 * KIB;
 
 const MEDIA = `${CLIENT}media`;
 
-/** One upload on its way. */
 interface Upload {
   readonly uploadId: string;
   readonly file: SealedFile;

@@ -2,7 +2,7 @@
 import { type Fields, homeOf, isFields, nonEmpty, numberOr } from '@tarvesk/wire';
 import type { AttachmentRecord, TextInner } from '../types/inner.ts';
 
-/** Fields of a message with a file that are not about the file. */
+/** Fields of a message with an attachment that don't describe its file. */
 const ENVELOPE = ['t', 'msgId', 'sts', 'rt', 'fw', 'mn', 'silent', 'sec', 'ctx', 'from', 'a', 's', 'au'];
 const REPLACED = ['caption', 'editedAt', 'fwdFrom', 'fwdChat', '_origin'];
 const NOT_FILE: ReadonlySet<string> = new Set([...ENVELOPE, ...REPLACED]);

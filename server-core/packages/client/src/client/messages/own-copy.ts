@@ -1,4 +1,4 @@
-/** What the user's devices keep of a message that he has sent: its content, and who has got it. */
+/** Finds the copy that the user's devices keep of a sent message: its content, and who has got it. */
 import { type Fields, fieldsOf, isFields } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 import type { ClientEvent, EventOf } from '../types/events.ts';

@@ -1,4 +1,4 @@
-/** Tells senders how far their direct messages got: "received" by itself, "read" on the host's word, in batches. */
+/** Tells senders that their direct messages have been received and, in batches, which of them the user has read. */
 import { BoundedMap, inParallel } from '@tarvesk/basics';
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import { alarm } from '../../util/timers.ts';
@@ -10,7 +10,7 @@ const READ_DELAY_MS = 300;
 const READ_BATCH = 200;
 const MAX_REMEMBERED = 5000;
 const RECEIVED_CHUNK = 400;
-/** Senders who are told at the same time. After a night there are many, and the user's own texts need the line as well. */
+/** So many senders are told at once. After a night there are many, and the user's own texts need the line as well. */
 const TOLD_AT_ONCE = 4;
 
 interface ReadQueue {
@@ -97,7 +97,7 @@ export function receipts(c: Client) {
       try {
         return await post(to, msgIds, status);
       } catch {
-        // Receipts are a courtesy; the message itself is safe.
+        // A lost receipt does little harm: the message itself is safe.
         return null;
       }
     },
@@ -126,7 +126,8 @@ export function receipts(c: Client) {
         if (event.from === c.userId) return;
         // For messages from before this login, another own device has sent the receipt long ago.
         if (c.delivery.position.isOlderThanLogin(event.seq ?? 0)) return;
-        // The host confirms other attachments itself, once their content is on its homeserver.
+        // Only texts and voice messages are confirmed here. The host confirms other attachments, once the own
+        // homeserver has the file.
         const isVoice = event.kind === 'attachment' && event.attachment.voice;
         if (event.kind !== 'text' && !isVoice) return;
         const due = entryOf(c.untold, event.from, () => []);

@@ -133,7 +133,7 @@ export function syncInnerFwd(inner: Fields): Fields {
   return forwarded.fwdFrom ? { ...inner, ...forwarded } : inner;
 }
 
-/** Null: an ordinary text, without a time lock. */
+/** Reads the time lock of a text. Null: the text has none. */
 export function tlMeta(tl: unknown): TimeLock | null {
   if (!isFields(tl)) return null;
   const u = timeOf(Number(tl.u));

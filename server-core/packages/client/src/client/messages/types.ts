@@ -31,7 +31,7 @@ export interface SendResult {
    * key.
    */
   reason?: ErrorCode;
-  /** The system's own text beside the reason. */
+  /** The text of the failure, beside its code in `reason`. */
   error?: string;
 }
 
@@ -90,7 +90,7 @@ export interface Messages {
     options?: { redeliver?: boolean; mustArrive?: boolean } | null,
   ): Promise<SendResult>;
   setPeerState(peerId: string, state: PeerState): void;
-  /** Sends a message, with its upload if it has one. `afterSending` waits for it. */
+  /** Sends a message by `work`, with its upload if it has one. `afterSending` waits for the end of that. */
   whileSending<Result extends Partial<SendResult>>(
     msgId: string,
     work: () => Promise<Result>,

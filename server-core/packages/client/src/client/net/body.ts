@@ -18,8 +18,8 @@ export const within = <T>(promise: Promise<T>, ms: number, moreMs = (): number =
   });
 
 /**
- * When the last bytes of a file came, on any of its connections. Another homeserver may send a file in order: while one
- * connection brings the next bytes, the others wait.
+ * When the last bytes of a file came, on any of its connections. If another homeserver sends the file in order, one
+ * connection brings the next bytes while the others wait.
  */
 export interface Pulse {
   at: number;

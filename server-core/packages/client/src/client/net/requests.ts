@@ -1,4 +1,4 @@
-/** Sends JSON requests to the own homeserver, and reports once when that has ended this login. */
+/** Sends JSON requests to the own homeserver. If an answer shows that this login has ended, the host is told once. */
 import { type Fields, mayPassLater, textOr } from '@tarvesk/wire';
 import type { TrafficCat } from '../../traffic/meter.ts';
 import { meteredFetch } from '../../traffic/metered-fetch.ts';

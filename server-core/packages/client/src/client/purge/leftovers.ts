@@ -43,7 +43,7 @@ function filesOf(inner: AttachmentRecord): Pick<Leftovers, 'mediaIds' | 'chunks'
 export function leftovers(c: Client): LeftoverMembers {
   const running = new Set<string>();
 
-  /** The object of an own copy that belongs to the chat; null for any other row. */
+  /** The content of a copy for own devices that belongs to the chat; null for any other row. */
   function ownCopy({ envelope }: FeedRow, peer: string): Fields | null {
     const { selfsync, from, sp } = envelope;
     if (!selfsync || from !== c.userId || (sp && sp !== peer)) return null;

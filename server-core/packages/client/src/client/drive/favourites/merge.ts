@@ -35,7 +35,7 @@ function joinAttachments(kept: Fields, later: Fields): Fields {
   const drive = newerDrive(kept.drive, later.drive);
   if (drive) fields.drive = drive;
   if (!fields.favOwn) return fields;
-  // The copy for Favourites lies on the own homeserver, also if the other record names another one.
+  // The copy for Favourites is always on the own homeserver, so the name of another one is dropped.
   const { _origin, origin, ...own } = fields;
   return own;
 }
@@ -103,7 +103,7 @@ export function favMerge(local: FavDocument, remote: FavDocument | null, now = D
     v: 2,
     msgs,
     favFolders: joinFolders(folders, deletedFolders),
-    // An id may be any text. Made this way, even "__proto__" is a plain key.
+    // A message id may be any text. Made this way, even "__proto__" is a plain key.
     deleted: Object.fromEntries(deleted),
     deletedFolders: Object.fromEntries(deletedFolders),
     at: now,

@@ -42,10 +42,7 @@ export interface Circle {
   /** The name under which the circle's keys are filed. */
   readonly keyRoom: string;
   load(): Promise<unknown>;
-  /**
-   * Opens the next epoch. `expect`: the present one. If it has just been changed, only a manager of the whole room
-   * opens another.
-   */
+  /** Opens the next epoch. `expect`: the present one. If it was just changed, only managers of a whole room open another. */
   rotate(expect?: number): Promise<Fields>;
   /** Who lacks the key of the present epoch, or of the given one: older homeservers answer for the present one. */
   missing(epoch?: number): Promise<readonly string[]>;

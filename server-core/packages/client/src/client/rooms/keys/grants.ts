@@ -62,7 +62,7 @@ export function keyGrants(c: Client): (gift: Gift) => Promise<KeyIssueReport> {
         if (!target.identityKey && !toOldAccounts) throw new AppError(NO_IDENTITY, { code: 'no-keys' });
         // While account keys were asked for, the user may have compared another root key of this contact.
         if (!c.devices.isRootOf(userId, target.pgpPublicKey ?? '')) return [];
-        // The newest first: with it the reader opens what is written now.
+        // The newest key goes first: with it the reader opens what is written now.
         const keys = keysFor(userId).toReversed();
         return await Promise.all(
           keys.map(([name, key]) => c.rooms.grantOf(userId, target, keyRoom, Number(name), key)),

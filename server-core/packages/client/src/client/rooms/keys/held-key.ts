@@ -22,7 +22,7 @@ export interface HeldKey {
   readonly state: 'new' | 'good' | 'doubtful' | 'refused';
 }
 
-/** The identity key on a wrap, as long as nobody has found out whose it is; null for a proven key. */
+/** The identity key of the user who wrapped a key, while nobody has found out who that is. Null for a proven key. */
 export const unprovenWrapper = (key: HeldKey | null): string | null =>
   key && key.maker === undefined ? (key.by ?? '') : null;
 

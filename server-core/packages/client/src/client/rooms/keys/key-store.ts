@@ -104,7 +104,7 @@ export function keyStore(c: Client): KeyStore {
       ),
     has: (keyRoom) => rooms.has(keyRoom),
     isElsewhere(keyRoom, epoch, key) {
-      // Plain loops: this is asked for each wrap, over all keys.
+      // Plain loops, for speed: each key that comes is compared with all held ones.
       for (const [room, keys] of rooms)
         for (const name in keys)
           if (keys[name]?.hex === key && (name !== epoch || room !== keyRoom)) return true;

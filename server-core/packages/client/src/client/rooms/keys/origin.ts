@@ -60,7 +60,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     ];
   }
 
-  /** Finds the user whose identity key is on a wrap. Resolves as soon as he is found, though others are still being asked about. */
+  /** Finds the user who has wrapped a key, by the identity key on it. Doesn't wait for answers about others. */
   function makerAmong(users: readonly string[], wrapper: string): Promise<string | null> {
     const { promise, resolve } = Promise.withResolvers<string | null>();
     let isFound = !wrapper;
@@ -164,7 +164,7 @@ export function keyOrigin(c: Client): KeyOrigin {
     },
 
     async groupKeyFor(room, sec = null) {
-      // A user who has left would wait for a key for ever.
+      // A user who has left the group is told so. Else he would wait for a key for ever.
       if (!sec && room.members?.length && !canReadSec(room, null, c.userId))
         throw new AppError('Вы не участник', { code: 'not-member' });
       const key = (await presentKey(room, sec)) ?? (await keyOfNextEpoch(room, sec));

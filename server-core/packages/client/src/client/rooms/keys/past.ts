@@ -1,6 +1,6 @@
 /**
- * Since when each member of a group with a hidden past is there. Members get every key that was made since, also one that they
- * have missed; newcomers get none from before they came.
+ * Remembers since when each member of a group with a hidden past is there. Members get every key that was made since
+ * then, even one that they have missed; newcomers get no older one.
  */
 import { BoundedMap } from '@tarvesk/basics';
 import type { Client } from '../../types/client.ts';
