@@ -29,7 +29,7 @@ export const giftQueryStems = (query: unknown): string[] =>
     .map(stemOf)
     .filter(Boolean);
 
-/** A query without words finds all gifts. */
+/** Whether a gift matches the query. A query without words finds all gifts. */
 export function giftMatches(gift: NamedGift, query: unknown): boolean {
   const names = [gift.name, gift.nameEn, gift.emoji].map(normal).join(' ');
   return giftQueryStems(query).every((stem) => names.includes(stem));

@@ -3,7 +3,7 @@ import { AppError, KIB, MIB } from '@tarvesk/basics';
 import { sleep as realSleep } from './util/timers.ts';
 
 const LARGEST_PART = 2 * MIB;
-/** Larger files go in larger parts. The first row counts whose bound the file stays below. */
+/** The size of a file's parts. The first row counts whose `below` is larger than the file. */
 export const PART_SIZES: readonly { readonly below: number; readonly part: number }[] = [
   { below: 8 * MIB, part: 256 * KIB },
   { below: 64 * MIB, part: 512 * KIB },
@@ -18,12 +18,12 @@ export interface Part {
 }
 
 export interface PumpOptions<T> {
-  /** So many parts may be on their way at once; absent: 6. A change counts from the next part on. */
+  /** How many parts may be on their way at once; 6 when absent. If the host changes it, the next part follows it. */
   readonly maxConc?: number;
   readonly fastMs?: number;
   readonly slowMs?: number;
   readonly retries?: number;
-  /** Whether to go on after a part has failed `retries` times, as when the line is only away for a while. */
+  /** Whether to go on trying after a part has failed `retries` times, as when the line is down for a while. */
   readonly isWorthWaiting?: (error: unknown) => boolean;
   readonly isCancelled?: (() => boolean) | null;
   readonly onDone?: ((done: number, total: number, task: T) => void) | null;
@@ -36,7 +36,7 @@ export interface PumpResult {
   readonly retried: number;
 }
 
-/** An error with one of these fields ends the transfer, as another try would not help. */
+/** Fields of an error that ends the transfer at once, as another try would not help. */
 interface FinalMarks {
   readonly cancelled?: unknown;
   readonly fatal?: unknown;
@@ -92,7 +92,10 @@ class Pace {
   }
 }
 
-/** Resolves once all tasks have succeeded. After a failure no more are started, and it raises when those under way have ended. */
+/**
+ * Moves all parts and resolves once that has succeeded. After a failure no more parts are started, and it raises when
+ * the running ones have ended.
+ */
 export function runPump<T>(
   tasks: readonly T[],
   worker: (task: T, attempt: number) => unknown,
@@ -145,7 +148,7 @@ export function runPump<T>(
       try {
         options.onDone?.(done, total, task);
       } catch {
-        // A host's progress display must not end the transfer.
+        // An error in the host's progress display must not end the transfer.
       }
     }
 

@@ -39,7 +39,7 @@ export class MediaQueue {
     return this.pending.length + this.active.size;
   }
 
-  /** When a download with this key waits or runs, its result counts for this call, too. */
+  /** Adds a download. If one with this key waits or runs already, this call gets its result. */
   enqueue<T>(key: string, prio: DownloadTier, download: () => T | Promise<T>): Promise<T> {
     const waiting = this.find(key);
     if (waiting) waiting.prio = prio > waiting.prio ? prio : waiting.prio;
@@ -53,7 +53,7 @@ export class MediaQueue {
     return job.result.promise as Promise<T>;
   }
 
-  /** Cancels a download. False when it has started, or when there is none. */
+  /** Cancels a waiting download. False when it has started already, or when there is none. */
   cancel(key: string): boolean {
     const job = this.take(key);
     job?.result.reject(cancelledError());

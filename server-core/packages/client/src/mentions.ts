@@ -58,7 +58,7 @@ export const localOf = (userId: string): string => userId.split(':', 1)[0] ?? ''
 
 export const isAllToken = (token: string): boolean => ALL_WORDS.includes(localOf(token.toLowerCase()));
 
-/** The valid entries of a list of mentioned users, at most 50; null when there are none. */
+/** Reads a list of mentioned users. Gives its valid entries, at most 50, or null when there are none. */
 export function mentionsRef(list: unknown): string[] | null {
   if (!Array.isArray(list)) return null;
   const mentions = new Set<string>();
@@ -153,7 +153,7 @@ export function mentionCandidates(
   return rows.sort(byPlace).slice(0, limit);
 }
 
-/** Replaces the beginning of a mention that the user has typed by the chosen one. */
+/** Puts the chosen mention in the place of what the user has typed of it. */
 export function insertMention(
   text: string,
   query: MentionQuery,

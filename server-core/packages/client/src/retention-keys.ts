@@ -11,7 +11,7 @@ export interface ParsedRetention {
 type Key = string | null | undefined;
 
 interface Labels {
-  /** The form that stands after "через". */
+  /** The Russian label, in the form that follows "через". */
   readonly ru: string;
   readonly short: string;
   readonly en: string;
@@ -61,7 +61,10 @@ export function makeCustomRetention(n: unknown, unit: string): string | null {
   return parseCustomRetention(key) && key;
 }
 
-/** Named periods have a label of their own, custom ones are put into words, and unknown ones are shown as they are. */
+/**
+ * The label of a period. Named periods have one of their own, custom ones are put into words, and unknown ones are
+ * shown as they are.
+ */
 function labelOf(key: Key, kind: keyof Labels, unitWord: (words: UnitWords, n: number) => string): string {
   const named = NAMED.get(key ?? '');
   if (named) return named[kind];

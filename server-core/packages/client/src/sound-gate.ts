@@ -1,6 +1,6 @@
 /** Decides which incoming messages make a sound: the longer they come in a row, the longer the pauses between two sounds. */
 export const SOUND_STEPS: readonly number[] = [15_000, 30_000, 60_000, 120_000];
-/** After so long without a message the quiet periods are short again. */
+/** After this time without a message, the pauses between sounds are short again. */
 export const SOUND_RESET_MS = 120_000;
 
 export interface SoundGateState {
@@ -10,7 +10,10 @@ export interface SoundGateState {
 }
 
 export interface SoundGate {
-  /** The host asks this for each message that may ring. `force`: the message mentions the user, and always rings. */
+  /**
+   * Whether a message makes a sound. The host asks this for each one that may ring. `force`: the message mentions the
+   * user, and always rings.
+   */
   shouldRing(options?: { readonly force?: boolean }): boolean;
   state(): SoundGateState;
   reset(): void;

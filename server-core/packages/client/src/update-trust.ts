@@ -32,7 +32,7 @@ export type KeysInfo =
 
 type Keys = string | readonly string[];
 
-/** A keys manifest from further in the future is refused: it would make all later ones look old. */
+/** How far in the future a keys manifest may be dated. With a later date it would make all coming ones look old. */
 const AHEAD_SECONDS = 86_400;
 const PUBLIC_KEY = /^[0-9a-f]{64}$/i;
 
@@ -40,7 +40,7 @@ const PUBLIC_KEY = /^[0-9a-f]{64}$/i;
 export const rollbackOk = (version: unknown, high?: string | null): boolean =>
   !high || cmpVersion(version, high) >= 0;
 
-/** The highest version that was seen, after a valid manifest of this one. */
+/** The highest version that was seen, once the manifest of `version` was found valid. */
 export const bumpHigh = (version: unknown, high?: string | null): string =>
   !high || cmpVersion(version, high) > 0 ? String(version) : high;
 
@@ -61,7 +61,7 @@ export function verifyKeysManifest(doc: unknown, rootKeys: Keys, now = Date.now(
   return { ok: true, at, active, revoked };
 }
 
-/** The release keys in force. Never none: revoking all would end a client's updates for good. */
+/** The release keys in force. There is always at least one: if all were revoked, a client would get no more updates. */
 export function effectiveKeys(builtin: Keys, info?: KeysInfo | null): string[] {
   const own = [builtin].flat().map((key) => key.toLowerCase());
   if (!info?.ok) return own;

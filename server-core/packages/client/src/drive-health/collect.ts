@@ -11,7 +11,10 @@ export interface NodeHealthRecord {
   readonly up: boolean;
   /** The node's answer, or its last one while the node is silent. */
   readonly data: Fields | null;
-  /** Empty after an answer. Else "old" (the node's version has no health page), "http …", "bad", "timeout" or "down". */
+  /**
+   * Why there is no answer: "old" (the node's version has no health page), "http …", "bad", "timeout" or "down". Empty
+   * when there is one.
+   */
   readonly err: string;
   readonly at: number;
   /** When the node answered last, ms; 0: never. */
@@ -23,14 +26,14 @@ export interface NodeHealthRecord {
 export interface CollectOptions {
   readonly fetchImpl?: (url: string, options?: RequestInit) => Promise<Response>;
   readonly timeoutMs?: number;
-  /** The result of the last call, for the nodes that are silent now. */
+  /** The result of the last call. It has the last answers of nodes that are silent now. */
   readonly prev?: ReadonlyMap<string, NodeHealthRecord>;
 }
 
-/** A node's answer lists all its drives. */
+/** The longest answer that is read. A node lists all its drives in it. */
 const MAX_DOCUMENT = 4 * 1024 * 1024;
 
-/** The web address of a node. Storage programs know their node by that of its WebSocket. */
+/** The web address of a node. Storage programs name the address of its WebSocket instead. */
 const baseOf = (address: unknown): string =>
   String(address ?? '')
     .trim()

@@ -25,7 +25,7 @@ export interface HealthIssue {
   /** When the node answered last, ms. */
   readonly since?: number;
   readonly names?: readonly string[];
-  /** So many minutes the network waits for a missing drive, before it copies the chunks anew. */
+  /** How many minutes the network waits for a missing drive before it copies the chunks anew. */
   readonly min?: number;
 }
 
@@ -33,7 +33,7 @@ const CHUNKS = ['total', 'clean', 'waiting', 'degraded', 'recovering', 'lost'] a
 const SUMS = ['queue', 'bytesPerSec', 'doneTotal', 'done24h', 'bytesTotal', 'inFlight'] as const;
 const MAXIMA = ['parallel', 'perDrive'] as const;
 
-/** A drive. Fields that are not listed here stand as the drive's node tells them. */
+/** A drive. Fields that are not listed here are passed on as the drive's node tells them. */
 export interface DriveRow extends Fields {
   readonly id: string;
   readonly addr: string;
@@ -71,7 +71,7 @@ export interface DriveHealthSummary {
   readonly recovery: Readonly<Record<(typeof SUMS)[number] | (typeof MAXIMA)[number] | 'etaSec', number>> & {
     readonly active: boolean;
   };
-  /** Numbers of drives. "up" are connected, "In" take new chunks. */
+  /** How many drives there are of each kind. "up" ones are connected, "In" ones take new chunks. */
   readonly table: Readonly<Record<'upIn' | 'upOut' | 'downIn' | 'downOut', number>>;
   readonly drives: readonly DriveRow[];
   readonly nodes: readonly NodeRow[];
@@ -81,12 +81,12 @@ export interface DriveHealthSummary {
 }
 
 export interface SummaryOptions {
-  /** The user's own drives, by `ownerHash` of his account or by id. */
+  /** Tells which drives are the user's own: by `ownerHash` of his account, or by their ids. */
   readonly mine?: { readonly ohs?: readonly string[]; readonly driveIds?: readonly string[] };
   readonly now?: number;
-  /** Nodes and drives that were silent for longer are no longer shown. */
+  /** Nodes and drives that were silent for longer than this are left out. */
   readonly pruneMs?: number;
-  /** When each drive was seen. The caller keeps this map from one summary to the next. */
+  /** When each drive was first seen and last connected. The caller keeps this map from one summary to the next. */
   readonly seen?: Map<string, { firstSeen: number; lastUp: number }> | null;
 }
 
@@ -95,11 +95,14 @@ const count = (value: unknown): number => numberOr(value, 0);
 const addrOf = ({ addr, url }: NodeHealthRecord): string => addr || maskAddr(url);
 const isLocal = (record: NodeHealthRecord): boolean => /^localhost/i.test(addrOf(record));
 
-/** Keeps one record for each node, which may have several addresses: one that answers comes first, then the local one. */
+/**
+ * Keeps one record for each node. Of a node with several addresses it keeps one that answers, and preferably the local
+ * one.
+ */
 function onePerNode(records: Iterable<NodeHealthRecord>): Iterable<NodeHealthRecord> {
   const kept = new Map<unknown, NodeHealthRecord>();
   for (const record of records) {
-    // Homeservers always ask on their own machine, also where no node runs.
+    // Homeservers always ask on their own machine as well, where there may be no node.
     if (!record.up && !record.data && isLocal(record)) continue;
     const key = record.data?.nodeId || record;
     const before = kept.get(key);
@@ -140,7 +143,7 @@ export function summarizeDriveHealth(
       const times = seen.get(id) ?? { firstSeen: now, lastUp: 0 };
       seen.set(id, up ? { ...times, lastUp: now } : times);
     }
-    // A drive may have moved away from a node that is silent now.
+    // The drive may be connected to another node by now. Then the record of the silent node doesn't count.
     if (byId.get(id)?.up && !up) return;
     byId.set(id, {
       ...drive,

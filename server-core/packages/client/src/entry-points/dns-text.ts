@@ -5,7 +5,7 @@ import { type Fields, isFields, listOf, parseJson, textOr } from '@tarvesk/wire'
 
 export { b64uToBytes, bytesToB64u };
 
-/** A DNS record holds its text in strings of no more characters than this. */
+/** DNS records hold a text in pieces of no more characters than this. */
 const MAX_PIECE = 255;
 const TXT = 16;
 

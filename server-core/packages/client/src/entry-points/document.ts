@@ -33,13 +33,16 @@ export type BootstrapCheck =
   | { readonly ok: true }
   | { readonly ok: false; readonly why: 'shape' | 'sig' | 'expired' | 'future' | 'older' };
 
-/** A document may be issued so far in the future, as the device's clock may be slow. */
+/** How far in the future a document may be dated. The device's clock may be slow. */
 const AHEAD_SECONDS = 86_400;
 
 export const isBootstrap = (doc: unknown): doc is BootstrapDoc =>
   isFields(doc) && doc.kind === 'bootstrap' && typeof doc.at === 'number' && typeof doc.exp === 'number';
 
-/** `now` and `prevAt` are Unix seconds. `prevAt`: when the last accepted document was issued. An older one is refused. */
+/**
+ * Checks a document. `prevAt`: when the last accepted one was issued; an older one is refused. All times are Unix
+ * seconds.
+ */
 export function verifyBootstrap(
   doc: unknown,
   pubs: string | readonly string[],
@@ -52,7 +55,7 @@ export function verifyBootstrap(
   return prevAt && doc.at < prevAt ? { ok: false, why: 'older' } : { ok: true };
 }
 
-/** The document can't name an address without encryption. */
+/** Only encrypted addresses are taken from the document. */
 const isHttps = (value: unknown): value is string =>
   typeof value === 'string' && /^https:\/\/[^\s/]+(\/\S*)?$/.test(value);
 

@@ -23,7 +23,7 @@ export interface FoundBootstrap {
 export interface BootstrapSearch {
   readonly fetch?: (url: string, options: RequestInit) => Promise<Response>;
   readonly sources: readonly BootstrapSource[];
-  /** The public keys of the network's maintainers, in hex. One of them has signed the document. */
+  /** The public keys of the network's maintainers, in hex. One of them must have signed the document. */
   readonly pubs: string | readonly string[];
   /** When the last accepted document was issued, Unix seconds. An older one is refused. */
   readonly prevAt?: number;
@@ -37,7 +37,7 @@ const ACCEPT = {
   https: { 'cache-control': 'no-cache' },
 } as const;
 const MAX_BYTES = 65_536;
-/** Clocks that differ by fewer seconds count as equal, since an answer takes some time. */
+/** Clocks that differ by fewer seconds than this count as equal, since an answer takes some time. */
 const MIN_SKEW = 60;
 
 /** DNS resolvers come first: they still answer when the network's own domains are blocked. */
@@ -64,13 +64,14 @@ async function ask({ kind, url }: BootstrapSource, search: BootstrapSearch): Pro
   const answer = await readJson(response, timeoutMs, MAX_BYTES);
   const doc = kind === 'doh' ? parseDohTxt(answer) : answer;
   const skew = clockSkew(response.headers.get('date'), now());
-  // A device whose clock is wrong would refuse every document, so the clock of the source counts.
+  // The document's dates are compared with the source's clock. A device whose own clock is wrong would refuse every
+  // document.
   const correction = skew !== null && Math.abs(skew) > MIN_SKEW ? skew : 0;
   const { ok } = verifyBootstrap(doc, pubs, { now: now() / 1000 + correction, prevAt });
   return ok && isBootstrap(doc) ? { doc, source: url, skew } : null;
 }
 
-/** The first valid document; null when no source has one. Never fails. */
+/** Looks for the first valid document. Null when no source has one. Never fails. */
 export function fetchBootstrap(search: BootstrapSearch): Promise<FoundBootstrap | null> {
   const { sources, staggerMs = 800 } = search;
   return new Promise((resolve) => {

@@ -70,7 +70,10 @@ export class LoadedRanges {
     return this.atEnd && slice === this.slices.at(-1) ? null : { after: slice.till };
   }
 
-  /** The hole in the history around a position, for a jump there. An end is null when the device holds nothing beyond it. */
+  /**
+   * The hole in the history at a position to which the user jumps. An end is null when the device holds nothing beyond
+   * it.
+   */
   gapAround(seq: number): { from: number | null; till: number | null } | null {
     if (this.has(seq)) return null;
     const below = this.slices.findLast(({ till }) => till < seq);
@@ -78,7 +81,9 @@ export class LoadedRanges {
     return { from: below ? below.till + 1 : null, till: above ? above.from - 1 : null };
   }
 
-  /** Notes which messages have come for a request. Fewer than were asked for: an end of the history is reached. */
+  /**
+   * Notes which messages have come for a request. If they are fewer than asked for, an end of the history is reached.
+   */
   applyPage(seqs: readonly unknown[], request: PageRequest | null | undefined, limit: number): this {
     const page = seqs
       .map(Number)

@@ -1,6 +1,6 @@
 /** Chooses which rows of a long timeline are drawn: a window around the message that the user looks at. */
 export const WINDOW_SCREENS = 4;
-/** The window moves when fewer screens than this are left between what the user sees and its edge. */
+/** The window moves once fewer screens than this are left between the visible rows and its edge. */
 export const RECENTER_SCREENS = 2;
 export const MIN_ROWS = 60;
 export const MAX_ROWS = 4000;

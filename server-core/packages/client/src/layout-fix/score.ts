@@ -3,7 +3,9 @@ import { EN_TO_RU, LANGUAGES, type Lang, type Language, RU_TO_EN } from './table
 
 const LETTER_KEY = /[a-z,.;'[\]`]/i;
 
-/** The keys of "." and "," are letters on the Russian layout. At the end of a word they are taken for punctuation. */
+/**
+ * On the Russian layout, the keys of "." and "," type letters. At the end of a word they still count as punctuation.
+ */
 function isPunctuation(char: string, next: string | undefined): boolean {
   if (char === '.' || char === ',') return !LETTER_KEY.test(next ?? '');
   return char === '?' && (next === undefined || next === ' ' || next === '\n');
@@ -25,7 +27,10 @@ interface Tally {
   pairs: number;
   frequent: number;
   impossible: number;
-  /** Points against the text: one for each consonant after three others, half a one for a single letter that is no word. */
+  /**
+   * Points against the text: one for each consonant after three others in a row, half a point for a single letter that
+   * is no word.
+   */
   clumsy: number;
 }
 

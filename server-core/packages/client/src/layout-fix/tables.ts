@@ -59,10 +59,10 @@ export interface Language {
   readonly letter: RegExp;
   readonly vowels: ReadonlySet<string>;
   readonly frequentPairs: ReadonlySet<string>;
-  /** The pairs of consonants that the language has; null where any may occur. */
+  /** The pairs of consonants that occur in the language. Null where any pair may occur. */
   readonly consonantPairs: ReadonlySet<string> | null;
   readonly oneLetterWords: ReadonlySet<string>;
-  /** Common words that are too short to be rated alone. */
+  /** Common short words. Words with so few letters can't be rated. */
   readonly shortWords: ReadonlySet<string>;
 }
 

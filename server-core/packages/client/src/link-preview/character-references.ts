@@ -30,7 +30,7 @@ const NAMED: Record<string, string> = {
 const character = (digits: string, radix: number): string =>
   String.fromCodePoint(Number.parseInt(digits, radix));
 
-/** Some pages encode their texts twice, so each pass reads the result of the one before. Raises for a number above U+10FFFF. */
+/** Decodes in several passes, as some pages encode their texts twice. Raises for a number above U+10FFFF. */
 export const decodeReferences = (text: string): string =>
   text
     .replace(/&#x([0-9a-f]+);/gi, (_, digits: string) => character(digits, 16))

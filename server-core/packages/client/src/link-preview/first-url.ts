@@ -1,6 +1,6 @@
 /** Finds the link of a text that is worth a card. */
 
-/** Longer addresses get no card. Reading a host name of half a million Cyrillic letters would take a minute. */
+/** The longest address that gets a card. Reading a host name of half a million Cyrillic letters would take a minute. */
 export const ADDRESS_UNITS = 8192;
 export const LINK_RE = /https?:\/\/[^\s<>"']+|www\.[^\s<>"']+/i;
 const CLOSING_MARKS = new Set(').,!?;:»”');
@@ -16,7 +16,7 @@ function withoutClosingMarks(link: string): string {
 export const isOutsideLink = ({ protocol, hostname }: URL): boolean =>
   (protocol === 'http:' || protocol === 'https:') && hostname.includes('.') && !LOCAL_HOST.test(hostname);
 
-/** The text's first link. When that one can have no card, the text has none, whatever links follow. */
+/** The first link of a text. If that one can have no card, later links are not looked at. */
 export function firstUrl(text: unknown): string | undefined {
   const found = LINK_RE.exec(String(text ?? ''))?.[0];
   if (!found || found.length > ADDRESS_UNITS) return undefined;

@@ -1,6 +1,6 @@
 /**
- * Reads the title, description and picture that a web page names. Strangers write such pages, so that no search may take much
- * longer than the page is long.
+ * Reads the title, description and picture that a web page names. Strangers write such pages, so reading one must never
+ * take long.
  */
 import { decodeReferences } from './character-references.ts';
 import { ADDRESS_UNITS } from './first-url.ts';
@@ -33,7 +33,7 @@ function clip(text: string, units: number): string {
 
 const decoded = (text: string): string => decodeReferences(text).trim();
 
-/** The inside of each meta tag. */
+/** The text inside each meta tag. */
 function metaTags(html: string): string[] {
   const tags: string[] = [];
   const start = /<meta/gi;
@@ -46,10 +46,10 @@ function metaTags(html: string): string[] {
   return tags;
 }
 
-/** The first value that is not empty, in the order of the keys. */
+/** The value of the first of these keys that the page has. */
 function metaValue(tags: readonly string[], keys: readonly string[]): string {
   for (const key of keys) {
-    // At least one character stands between the tag's name and the attribute.
+    // The dot stands for the character between the tag's name and the attribute.
     const named = new RegExp(`.(?:property|name)\\s*=\\s*["']${key}["']`, 'is');
     const tag = tags.find((text) => named.test(text)) ?? '';
     const value = decoded((QUOTED_CONTENT.exec(tag) ?? BARE_CONTENT.exec(tag))?.[1] ?? '');
@@ -67,7 +67,10 @@ function titleElement(html: string): string {
   return end === -1 ? '' : decoded(inner.slice(0, end));
 }
 
-/** Undefined for a page without title and description. Raises for a character reference that stands for no character. */
+/**
+ * Reads what a page says about itself. Undefined when it has neither title nor description. Raises for a character
+ * reference that stands for no character.
+ */
 export function parseHtmlMeta(html: string | null | undefined, finalUrl: string): PageMeta | undefined {
   const page = html ?? '';
   const tags = metaTags(page);

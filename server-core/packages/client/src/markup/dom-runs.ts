@@ -5,9 +5,12 @@ import { type FormattedRun, type RunFlags, runsToMarkup } from './runs.ts';
 type StyleSource = Pick<Window, 'getComputedStyle'>;
 
 export interface DomOptions {
-  /** "paste": HTML of other programs. "composer": the host's own message field, its text taken unchanged. */
+  /**
+   * Where the text comes from. "paste": HTML of another program. "composer": the host's message field, whose text is
+   * taken unchanged.
+   */
   readonly mode?: 'paste' | 'composer';
-  /** The window that computes styles; null: none. Absent: that of the page. */
+  /** The window that computes styles. Null: styles are not read. Absent: the window of the page. */
   readonly win?: StyleSource | null;
 }
 
@@ -63,7 +66,7 @@ class RunWriter {
   }
 }
 
-/** What the content of an element takes over from it. */
+/** The formatting that an element passes on to its content. */
 interface Inherited {
   readonly flags: RunFlags;
   readonly whiteSpace: string;
@@ -90,7 +93,7 @@ function isLast(node: Node, root: Node): boolean {
   return true;
 }
 
-/** The computed style of an element; null for one that no page shows, as its style is empty. */
+/** The computed style of an element. Null when the element is on no page, as its style is empty then. */
 function styleOf(element: Element, win: StyleSource | null): CSSStyleDeclaration | null {
   try {
     const style = win?.getComputedStyle(element);
@@ -136,13 +139,16 @@ export function domToRuns(
     else visitContainer(element, tag, inherited);
   }
 
-  /** The message field keeps a line break at its end that the user never typed. */
+  /** The message field ends with a line break that the user never typed. That one is left out. */
   function visitBreak(element: Element): void {
     const tail = !paste && (hasClass(element, 'tk-tail') || isLast(element, root));
     if (!tail) out.text('\n');
   }
 
-  /** Emoji are often pictures that name their character. A longer text describes a real picture, and is left out. */
+  /**
+   * Emoji are often pictures whose description is the character. A longer description belongs to a real picture, and is
+   * left out.
+   */
   function visitPicture(element: Element, { flags }: Inherited): void {
     const alt = element.getAttribute('alt') ?? '';
     if (alt.length <= 8) out.text(alt, flags);
@@ -177,7 +183,7 @@ export function domToRuns(
   return out.runs;
 }
 
-/** A regular expression would take seconds for a line with a long run of blanks. */
+/** Removes the blanks at the end of a line. A regular expression would take seconds for a long run of them. */
 function withoutEndBlanks(line: string): string {
   let end = line.length;
   while (line[end - 1] === ' ' || line[end - 1] === '\t') end--;

@@ -17,11 +17,11 @@ const WORD = /[\p{L}\p{N}]/u;
 interface Scan {
   readonly text: string;
   readonly depth: number;
-  /** Marks that are not closed in the rest of the text. This is looked up once for each. */
+  /** Marks that are not closed in the rest of the text. Each one is looked for only once. */
   readonly unclosed: Set<Mark>;
   /** For each position, where a link label that starts there would end. */
   labels?: Labels;
-  /** The link target that was read last. Many "[" can stand before the same one. */
+  /** The link target that was read last. Many "[" may lead to the same target. */
   target?: { readonly at: number; readonly href: string | null };
 }
 
@@ -102,7 +102,7 @@ const markAt = (text: string, at: number): Mark | null => {
   return Object.hasOwn(MARKS, pair) ? (pair as Mark) : null;
 };
 
-/** The first place from a position on where the mark may close, or -1. */
+/** The first position from `from` on where the mark may close; -1 when there is none. */
 function findClose(text: string, mark: Mark, from: number): number {
   for (let at = from; at + 2 <= text.length; at++) {
     if (text[at] === '\\') at++;

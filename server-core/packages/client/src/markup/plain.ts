@@ -15,7 +15,7 @@ export function stripMarkup(text?: string | null): string {
     .join('\n');
 }
 
-/** A "[" starts a link only when the next "]" of its line is followed by "(". */
+/** A "[" gets a backslash only if the next "]" of its line is followed by "(". Nothing else would make a link. */
 const escapeLabels = (text: string): string =>
   text.replace(/[^\]\n]*(?:\]\(|[\]\n]|$)/g, (stretch) =>
     stretch.endsWith('](') ? stretch.replaceAll('[', '\\[') : stretch,
@@ -36,6 +36,6 @@ export const escapeMarkup = (text?: string | null): string =>
     .map((piece, i) => (i % 2 === 1 ? piece : escapeStretch(piece)))
     .join('');
 
-/** A text to send that shows the same words without any formatting. */
+/** Removes the formatting of a text. The result is markup that shows the same words. */
 export const plainMarkup = (text?: string | null): string =>
   hasMarkup(text) ? escapeMarkup(stripMarkup(text)) : (text ?? '');

@@ -22,7 +22,7 @@ export interface FormattedRun {
 }
 
 type Line = FormattedRun[];
-/** A mark that is written and not closed yet. A link has its target in `href`. */
+/** A mark that is open at the present place of the line. A link has its target in `href`. */
 type OpenMark = { readonly text: string; readonly href?: string };
 
 /** Marks from the outermost to the innermost. A link stands around all of them, and code inside. */
@@ -51,7 +51,7 @@ function wantedMarks({ s, f }: FormattedRun): OpenMark[] {
   return [...link, ...ORDER.filter((kind) => f?.[kind]).map((kind) => ({ text: SIGNS.get(kind) ?? '' }))];
 }
 
-/** A parenthesis or a space would end the target of a link. */
+/** Writes the target of a link. A parenthesis or a space would end it, so both are encoded. */
 const writeTarget = (href: string): string =>
   href.replaceAll('(', '%28').replaceAll(')', '%29').replace(/\s/g, '%20');
 

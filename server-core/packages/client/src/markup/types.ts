@@ -17,7 +17,7 @@ export type MarkupBlock =
 
 export const FENCE = '```';
 
-/** The characters that a backslash makes ordinary text, for regular expressions. */
+/** The characters that a backslash turns into ordinary text, written for regular expressions. */
 export const ESCAPABLE = '[\\\\*_+~|`[\\]>]';
 
 /** A link that stands in the text as it was typed or pasted. Markup inside it would break the link. */

@@ -1,7 +1,7 @@
 /** Encodes a text as the dark and light squares of a QR code, its modules. */
 import { encode } from 'uqr';
 
-/** How much of a QR code may be covered or damaged, and it can still be read: about 7, 15, 25 and 30 %. */
+/** How much of a QR code may be covered or damaged while it can still be read: about 7, 15, 25 and 30 %. */
 export type QrLevel = 'L' | 'M' | 'Q' | 'H';
 
 export interface QrMatrix {

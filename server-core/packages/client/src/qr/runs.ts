@@ -3,7 +3,7 @@ import { type QrLevel, qrMatrix } from './matrix.ts';
 
 /** The side of the emblem's window, as a part of the code's side. */
 export const QR_LOGO_FRAC = 0.22;
-/** Readers find a QR code by the patterns in three of its corners. Each takes so many modules with its light border. */
+/** QR readers look for patterns in three corners of a code. With its light border, each is this many modules wide. */
 const FINDER = 8;
 
 /** The window for an emblem: a centred square of `w` modules. `x` and `y` are its top left module. */
@@ -30,7 +30,7 @@ export interface QrRunsOptions {
 
 export function qrLogoBox(size: number, logoFrac: number): QrHole {
   const wanted = Math.min(Math.round(size * logoFrac), size - 2 * FINDER);
-  // Window and code are both odd or both even, else the window could not stand in the middle.
+  // The sides of window and code must both be odd or both be even. Only then can the window stand in the middle.
   const w = Math.max(1, wanted % 2 === size % 2 ? wanted : wanted - 1);
   const x = (size - w) / 2;
   return { x, y: x, w };

@@ -25,7 +25,7 @@ export function composerState(room: MaybeRoom, me: MaybeUser, conversationType?:
   if (roleOf(room, me) === 'banned') return closed('banned');
   if (room.readOnly) return manager ? { ...OPEN, detail: 'readonly-admin' } : closed('readonly');
   if (manager) return OPEN;
-  // People outside the room see the number of its members, and no list.
+  // People outside the room see the number of its members in place of the list. A view with neither is incomplete.
   if (!room.members?.length && room.memberCount === undefined)
     return { canPost: false, code: 'loading', detail: 'room-incomplete' };
   if (!listed(room.members, me)) return closed(looselyListed(room, me) ? 'id-mismatch' : 'not-member');
@@ -34,7 +34,10 @@ export function composerState(room: MaybeRoom, me: MaybeUser, conversationType?:
   return { canPost: false, code: 'no-send', detail: source === 'personal' ? source : 'group' };
 }
 
-/** Whether the room lists the user's id in another spelling. Then the app has mixed up ids, and nobody has removed him. */
+/**
+ * Whether the room lists the user's id in another spelling. Then the app has mixed up ids, and the user was not
+ * removed.
+ */
 function looselyListed(room: NonNullable<MaybeRoom>, me: MaybeUser): boolean {
   const fold = (id: unknown): string =>
     String(id ?? '')

@@ -4,7 +4,10 @@ import { effectivePerms } from './perms.ts';
 import { isManager, isModerator, rankOf, roleOf, takesPart } from './roles.ts';
 import type { MaybeRoom, MaybeUser } from './types.ts';
 
-/** Whether a user may remove or ban another one: somebody of a lower rank, and never the owner or himself. */
+/**
+ * Whether a user may remove or ban another one. That one must have a lower rank, so he is never the owner or the user
+ * himself.
+ */
 export const canActOn = (room: MaybeRoom, actor: MaybeUser, target: MaybeUser): boolean =>
   Boolean(target) &&
   actor !== target &&

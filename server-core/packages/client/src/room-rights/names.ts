@@ -1,7 +1,7 @@
 /** The name under which a room is shown. */
 export const defaultRoomName = (type: unknown): string => (type === 'channel' ? 'Канал' : 'Группа');
 
-/** Whether a room's name is only its id, which older clients have stored as the name. Users are not shown it. */
+/** Whether a room's name is only its id, as older clients have stored it. Users are shown another name then. */
 export const looksLikeRoomId = (value: unknown): boolean =>
   typeof value === 'string' && /^![0-9a-f]{8,}(:|$)/i.test(value.trim());
 

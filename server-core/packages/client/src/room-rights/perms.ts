@@ -24,7 +24,7 @@ export function exceptionOf(room: MaybeRoom, user: MaybeUser): Partial<Perms> | 
   return exception && typeof exception === 'object' ? exception : null;
 }
 
-/** The rights of a member who is no manager: those that his exception names, and the room's for all others. */
+/** The rights of an ordinary member. His own exception decides first, then the rights that the room gives to all. */
 export function participantPerms(room: MaybeRoom, user: MaybeUser): Perms {
   const base = basePerms(room);
   const exception = exceptionOf(room, user) ?? {};

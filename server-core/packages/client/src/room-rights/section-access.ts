@@ -20,8 +20,8 @@ function sectionRank(room: NonNullable<MaybeRoom>, user: string): number {
 }
 
 /**
- * Gives a test whether a participant may read the section by its rule and those of all sections above. The test is quick, as it is
- * made for every member of large rooms.
+ * Gives a test whether a participant may read the section, by its rule and those of all sections above. The test is
+ * quick, since large rooms run it for every member.
  */
 export function sectionAdmits(room: MaybeRoom, id: SectionId): (participant: string) => boolean {
   if (!room) return () => false;
@@ -53,7 +53,7 @@ export function secOwnList(section: RightsSection | null | undefined): readonly 
   return Array.isArray(owners) ? owners : [];
 }
 
-/** Whether only its owners write in this section, whatever holds above it. */
+/** Whether only its owners may write in the section. The sections above it are not looked at. */
 export function secWriteOwners(section: RightsSection | null | undefined): boolean {
   if (!section) return false;
   return section.write ? section.write === 'owners' : secOwnList(section).length > 0;
@@ -64,16 +64,21 @@ export const secOwnersOf = (room: MaybeRoom, id: SectionId): string[] => [
   ...new Set(secChain(room, id).flatMap(secOwnList)),
 ];
 
-/** Whether the user owns the section. An owner who may no longer read it, as after his removal, is none any more. */
+/**
+ * Whether the user owns the section. Somebody who may no longer read it, such as a removed member, no longer owns it.
+ */
 export const isSecOwner = (room: MaybeRoom, id: SectionId, user: MaybeUser): boolean =>
   listed(secOwnersOf(room, id), user) && canReadSec(room, id, user);
 
-/** Whether the user may write in a section that only owners write in. Null: all may, as far as the room's rules let them. */
+/**
+ * Whether the user may write in a section where only owners write. Null: it is no such section, and the room's rules
+ * decide.
+ */
 export function secPostAllowed(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean | null {
   if (!secChain(room, id).some(secWriteOwners)) return null;
   return (Boolean(user) && user === room?.owner) || isSecOwner(room, id, user);
 }
 
-/** Whether the section has comments. Those below it have a switch of their own. */
+/** Whether comments are on in the section. The sections below it have switches of their own. */
 export const secCommentsOn = (room: MaybeRoom, id: SectionId): boolean =>
   Boolean(secById(room, id)?.comments);

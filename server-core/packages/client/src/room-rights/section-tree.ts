@@ -1,4 +1,4 @@
-/** The tree of a room's sections. A damaged tree (a cycle, a missing parent) ends a walk early. */
+/** The tree of a room's sections. If it is damaged, by a cycle or a missing parent, a walk through it ends early. */
 import type { MaybeRoom, RightsSection } from './types.ts';
 
 /** Sections are nested no deeper than this. One directly under the main chat has depth 1. */
@@ -25,7 +25,7 @@ export function secChain<S extends RightsSection>(room: MaybeRoom<S>, id: Sectio
 
 export const secDepth = (room: MaybeRoom, id: SectionId): number => secChain(room, id).length;
 
-/** The sections directly below one, in the order in which they are shown. `parentId` null is the main chat. */
+/** The sections directly below `parentId`, in the order in which they are shown. Null is the main chat. */
 export const secChildren = <S extends RightsSection>(room: MaybeRoom<S>, parentId: SectionId): S[] =>
   secList(room)
     .filter((section) => (section.parentId ?? null) === (parentId ?? null))

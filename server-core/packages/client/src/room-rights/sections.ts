@@ -8,7 +8,7 @@ import type { MaybeRoom, MaybeUser, SectionRule } from './types.ts';
 
 type SectionId = string | null | undefined;
 
-/** Whether the user sees the section in the list. One that he may not read is shown with a lock if he reads the one above it. */
+/** Whether the user sees the section in the list. He also sees a locked one if he may read the section above it. */
 export function secVisible(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean {
   const section = secById(room, id);
   return section !== null && (!section.parentId || canReadSec(room, section.parentId, user));

@@ -13,7 +13,10 @@ import { SilentBases } from './silent-bases.ts';
 
 export { SilentBases } from './silent-bases.ts';
 
-/** When an address is silent for so long, a read asks the next one as well, and an upload looks whether it is alive. */
+/**
+ * When an address is silent for this long, a read asks the next one as well, and an upload checks whether the address
+ * is alive.
+ */
 const PATIENCE_MS = 3000;
 const ANSWER_MS = 30_000;
 const HAVE_MS = 6000;
@@ -32,12 +35,12 @@ export interface PutStat extends Fields {
   readonly stored?: unknown;
   readonly placed?: unknown;
   readonly workers?: unknown;
-  /** The user's personal drive has its copy. */
+  /** Whether the user's personal drive has its copy. */
   readonly pinned?: unknown;
 }
 
 export interface TransportOptions {
-  /** The account that the chunks are counted for. */
+  /** The account whose chunks these are. */
   readonly owner?: string;
   /** The personal drive, or its node, that must keep a copy. */
   readonly pin?: string;
@@ -50,7 +53,7 @@ export interface TransportOptions {
 export interface ChunkTransport {
   readonly putChunk: PutChunk;
   readonly getChunk: GetChunk;
-  /** Whether the drive has the chunk; null: no address has answered. */
+  /** Whether the distributed drive has the chunk. Null: no address has answered. */
   haveChunk(id: string): Promise<boolean | null>;
 }
 
@@ -72,7 +75,10 @@ function readChunk(response: Response): Promise<Uint8Array> {
   });
 }
 
-/** Never throws; null stands for a chunk that no address took or gave. */
+/**
+ * Stores and fetches chunks at the first address that does it. Never throws: null stands for a chunk that no address
+ * took or gave.
+ */
 export function chunkTransport(
   bases: readonly unknown[],
   fetchImpl: ChunkFetch,
@@ -100,7 +106,8 @@ export function chunkTransport(
     };
     const limitMs = ANSWER_MS + (1000 * ciphertext.length) / SLOWEST;
     const limit = after(limitMs, giveUp);
-    // A slow link and a dead node look alike, and sending a chunk twice at once would make the link slower.
+    // A slow link and a dead node look alike. So the address is asked whether it is alive, as sending the chunk a
+    // second time would make a slow link slower.
     const doubt = after(PATIENCE_MS, async () => {
       if (hasNext && !(await isAlive(base))) giveUp();
     });
@@ -128,7 +135,10 @@ export function chunkTransport(
     }
   }
 
-  /** The first answer about a chunk. Addresses that were silent meanwhile are asked last for a while. */
+  /**
+   * Asks several addresses about a chunk, and gives the first answer. Those that stay silent are asked last for a
+   * while.
+   */
   async function firstAnswer<T>(
     from: readonly string[],
     limitMs: number,
@@ -167,7 +177,7 @@ export function chunkTransport(
         if (stat.ok !== true || !given) continue;
         if (given !== id) {
           log?.(`[drive] ${base}: чанк записан под чужим id`);
-          // The chunk was damaged on its way, and could never be opened.
+          // The node has got other bytes: the chunk was damaged on its way, and could never be opened.
           if (isHex64(given)) continue;
         }
         void attempt(() => onStat?.(stat));
@@ -192,7 +202,7 @@ export function chunkTransport(
         });
         left = left.filter((base) => base !== found?.base && !refused.has(base));
         if (!found) {
-          // A homeserver that is alive may still be fetching the chunk over a slow line: it is asked again.
+          // A homeserver that is alive may still be fetching the chunk over a slow line. So it is asked again.
           const now = Date.now();
           if (now - askedAt < PATIENCE_MS || now - began > SLOWEST_MS) break;
           const alive = await Promise.all(left.map(isAlive));

@@ -19,7 +19,7 @@ export const backupJSONToNodes = (
   pin?: string,
 ): Promise<DrivePointer> => backupJSON(value, key, nodeTransport(bases, fetchImpl, owner, pin).putChunk);
 
-/** The key may be that of another account: heirs open what was left to them. */
+/** Restores a backup. The key may be that of another account, as heirs open what was left to them. */
 export const restoreJSONFromNodes = (
   pointer: DrivePointer,
   key: Uint8Array,

@@ -1,4 +1,6 @@
-/** Addresses that let a request time out. They are asked last for a while, or every chunk would wait for them again. */
+/**
+ * Addresses that have let a request time out. They are asked last for a while, or each chunk would wait for them again.
+ */
 const SILENT_MS = 300_000;
 
 export class SilentBases {

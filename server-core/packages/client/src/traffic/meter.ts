@@ -40,7 +40,7 @@ const localDay = (date: Date): string =>
 
 export const trafficDayKey = (ts = Date.now()): string => localDay(new Date(ts));
 
-/** Counts calendar days, since a day with a clock change is not 24 hours long. */
+/** The date so many days ago. Calendar days are counted, since a day with a clock change is not 24 hours long. */
 function daysBefore(ts: number, days: number): string {
   const date = new Date(ts);
   return localDay(new Date(date.getFullYear(), date.getMonth(), date.getDate() - days, 12));
@@ -71,9 +71,9 @@ function readDays(saved: unknown): Record<string, DayCounts> {
 
 export class TrafficMeter {
   days: Record<string, DayCounts> = {};
-  /** Bytes since this object was made. They are not saved. */
+  /** The bytes since this object was made. They are not saved. */
   readonly session: Traffic = { rx: 0, tx: 0 };
-  /** Set by the host, to save `toJSON()`. */
+  /** The host's function that saves `toJSON()`. */
   onChange?: (meter: TrafficMeter) => unknown;
   #changed = false;
   readonly #timer = alarm();
@@ -99,7 +99,7 @@ export class TrafficMeter {
     if (!this.#changed) return;
     this.#changed = false;
     for (const day of Object.keys(this.days).sort().slice(0, -MAX_DAYS)) delete this.days[day];
-    // The counts stay here: what the host could not save goes out with the next change.
+    // The counts are kept here. If the host could not save them, it gets them with the next change.
     void attempt(() => this.onChange?.(this));
   }
 
@@ -107,7 +107,7 @@ export class TrafficMeter {
     if (isFields(saved?.days)) this.days = readDays(saved.days);
   }
 
-  /** Adds saved counts that the host could read only after the first requests were counted. */
+  /** Adds saved counts to the present ones. The host may have read them only after the first requests. */
   merge(saved: Fields | null | undefined): void {
     for (const [day, cats] of Object.entries(readDays(saved?.days))) {
       for (const [cat, counts] of Object.entries(cats)) this.#addDay(day, cat, counts);

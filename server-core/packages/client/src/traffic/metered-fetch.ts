@@ -4,7 +4,7 @@ import type { TrafficCat, TrafficMeter } from './meter.ts';
 
 export type CountingFetch = (url: string, options?: RequestInit) => Promise<Response>;
 
-/** Estimates of the headers, which an app cannot see. */
+/** Estimated sizes of the headers, which an app cannot see. */
 const REQUEST_HEADERS = 320;
 const RESPONSE_HEADERS = 200;
 
@@ -15,7 +15,7 @@ function bodySize(body: unknown): number {
   return typeof body.size === 'number' ? body.size : 0;
 }
 
-/** Without a Content-Length the bytes are counted as they are read. */
+/** Counts the bytes of an answer as they are read. This is for answers without a Content-Length. */
 function countBody(response: Response, add: (bytes: number) => void): Response {
   if (!response.body) return response;
   let bytes = 0;

@@ -25,7 +25,7 @@ export function bankBases(signals?: UpdateSignals): string[] {
   return (looksRussian(signals) ? [ru, direct] : [direct, ru]).filter(Boolean);
 }
 
-/** All addresses where a manifest may lie. `extra`: older ones that the host has. */
+/** All addresses where a manifest may be found. `extra` are older ones that the host has. */
 export function manifestUrls(file: string, signals?: UpdateSignals, extra: readonly string[] = []): string[] {
   const name = file.replace(/^\//, '');
   // Some manifests were published one folder higher by mistake.

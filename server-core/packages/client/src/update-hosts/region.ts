@@ -3,7 +3,7 @@ import { BUILD_SETTINGS } from '@tarvesk/network/releases';
 
 /** What the host knows of the user's place; the strongest sign first. */
 export interface UpdateSignals {
-  /** From the SIM, the mobile network or the system's locale. */
+  /** The country, from the SIM card, the mobile network or the system's locale. */
   readonly country?: string | null;
   /** The home server's domain, or the user id. */
   readonly homeDomain?: string | null;
@@ -37,7 +37,8 @@ export function looksRussian({ country, homeDomain, timeZone, locale }: UpdateSi
   if (isRussianDomain(homeDomain ?? '')) return true;
   const zone = timeZone?.trim() ?? '';
   if (RU_TIMEZONES.has(zone)) return true;
-  // People who speak Russian in other countries reach all addresses.
+  // The language decides only where the time zone is unknown. People who speak Russian in other countries reach all
+  // addresses.
   if (zone.includes('/')) return false;
   return [locale ?? []].flat().some((language) => RUSSIAN.test(language.trim()));
 }

@@ -1,14 +1,14 @@
 /**
- * Tells whether something was done lately. A time far in the future doesn't count, else the answer would stay the same for years
- * after a clock was put back.
+ * Tells whether something was done lately. A time far in the future doesn't count: once a clock is put back, it would
+ * keep the answer the same for years.
  */
 
 export const isRecent = (at: number, spanMs: number, now = Date.now()): boolean =>
   Math.abs(now - at) < spanMs;
 
 /**
- * Allows one action for each key in a span of time. True: it may run now, which the map remembers. Old keys are dropped from the
- * start of the map, so all its keys need the same span.
+ * Whether the action of a key may run now, at most once in a span of time. If so, the map notes the time. Old keys are
+ * dropped from its start, so all keys of a map need the same span.
  */
 export function mayRun(
   lastRuns: Map<string, number>,

@@ -50,7 +50,9 @@ export function alarm(start: typeof after = after) {
   };
 }
 
-/** Repeats a job that fails. Each call of `later` waits twice as long as the one before, until `reset` begins anew. */
+/**
+ * Repeats a job that fails. Each call of `later` doubles the pause, until `reset` begins with the shortest one again.
+ */
 export function retries(firstMs: number, lastMs: number, job: Job, start: typeof after = after) {
   const timer = alarm(start);
   let ms = firstMs;
@@ -66,7 +68,7 @@ export function retries(firstMs: number, lastMs: number, job: Job, start: typeof
   return {
     later,
     reset,
-    /** Repeats the job after the first, shortest pause at the latest. */
+    /** Repeats the job soon: the pause is no longer than the first one. */
     soon(): void {
       if (ms > 2 * firstMs) reset();
       later();

@@ -1,4 +1,4 @@
-/** The result of the work, or an error as soon as the signal comes. The work itself goes on. */
+/** Gives the result of the work, or raises as soon as the signal comes. The work itself goes on. */
 export const unlessAborted = <T>(signal: AbortSignal, work: Promise<T>): Promise<T> =>
   new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);

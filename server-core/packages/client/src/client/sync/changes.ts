@@ -40,7 +40,10 @@ const sortOf = ({ t }: Fields) => SETTINGS[String(t)];
 const nameOf = ({ t, roomId, peer, scope, msgId }: Fields): string =>
   `${t}|${nonEmpty(roomId) ?? nonEmpty(peer) ?? nonEmpty(scope) ?? nonEmpty(msgId) ?? ''}`;
 
-/** `by` is a device. When two devices change a setting at the same time, `by` decides which change counts on all of them. */
+/**
+ * When a setting was last changed, and by which device. If two devices change it at the same time, the name of the
+ * device decides which change counts.
+ */
 export interface LatestChange {
   readonly at: number;
   readonly by: string;
@@ -49,20 +52,20 @@ export interface LatestChange {
 const NEVER: LatestChange = { at: 0, by: '' };
 
 export interface SharedChanges {
-  /** Whether the change concerns a lasting setting. */
+  /** Whether a change is about a lasting setting, and not a signal for the moment. */
   concerns(change: Fields): boolean;
   /** Dates a change of this device, later than all other changes of the setting that it knows. */
   stamp<Change extends Fields>(change: Change): Change & { at: number };
   /** Notes a change of another device. False when a later one has already replaced it. */
   take(change: Fields, fromDevice: string): boolean;
   /**
-   * How to mark a change in the outbox after its request has failed. Null: it is no setting, or a later change has replaced
-   * it.
+   * How a change is marked in the outbox after its request has failed. Null: it is no setting, or a later change has
+   * replaced it.
    */
   waiting(change: Fields): Pick<UnsentRequest, 'about' | 'setting'> | null;
   /**
-   * When a note in the Favourites was moved. For a move by another device the time is a little earlier, so that the word of
-   * that device counts more.
+   * When a note in the Favourites was last moved to another folder. For a move by another device it is 1 ms earlier, so
+   * that this device's record never wins over that of the device which has moved the note.
    */
   movedAt(msgId: string): number;
 }
@@ -103,7 +106,7 @@ export function sharedChanges(c: Client): { changes: SharedChanges } {
         const latest = latestOf(name);
         const isOlder = at < latest.at || (at === latest.at && by < latest.by);
         if (sort === 'latest' && isOlder) return false;
-        // A joined change in the outbox stays there, since other devices still lack it.
+        // A change that the host joins with others stays in the outbox, since the other devices still lack it.
         if (sort !== 'joined') c.net.outbox.forget(name);
         if (sort === 'latest' && Number.isFinite(at))
           note(name, { at: at > c.nowMs() + AHEAD_MS ? c.nowMs() : at, by });

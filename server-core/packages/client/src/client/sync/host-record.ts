@@ -1,18 +1,24 @@
 /**
- * Lets the host read a record, change it and give it back as a whole. Other parts of the app and other devices may have
- * changed it meanwhile. So only what differs from the record that was read is written.
+ * Lets the host read a record, change it and give it back as a whole. Only the host's own changes are written, so that
+ * what other devices have changed meanwhile stays.
  */
 import { inTurn } from '@tarvesk/basics';
 import { type Fields, fieldsOf } from '@tarvesk/wire';
 import { withChanges } from './with-changes.ts';
 
-/** Under this symbol a record holds what was read. It is copied by `{ ...record }`, and no JSON has it. */
+/** Under this symbol, a record carries what the host has read. `{ ...record }` copies it, and JSON leaves it out. */
 const READ = Symbol('as it was read');
 
-/** What the host had read when it changed the record. `known` null: nothing, so its record replaces the stored one. */
+/**
+ * What the host had read when it changed a record. `known` is null when it had read nothing: then its record replaces
+ * the stored one.
+ */
 interface Read {
   known: Fields | null;
-  /** Nothing was stored yet. Then each part of the app begins a record of its own, and all of them have to be joined. */
+  /**
+   * Nothing was stored when the host read. Then several parts of the app may each begin a record, and all of them are
+   * joined.
+   */
   readonly isNothing: boolean;
 }
 
@@ -23,15 +29,15 @@ interface Copy extends Fields {
 export interface HostRecord {
   get(read: () => Promise<Fields | null>): Promise<Fields | null>;
   /**
-   * Writes what the host has changed. `write` gets a function that makes the new record of the stored one, and may call it
-   * several times. Resolves with a record for the host.
+   * Writes the host's changes. `write` gets a function that applies them to the stored record, and may call it several
+   * times. Resolves with the new record.
    */
   put(record: Copy | null, write: (change: (stored: Fields) => Fields) => Promise<unknown>): Promise<Fields>;
 }
 
 export function hostRecord(known: Fields | null): HostRecord {
   const next = inTurn();
-  /** What was read last. It counts when the host gives back a new object in place of a copy. */
+  /** What the host has read last. It counts when the host gives back a new object, and no copy of the record. */
   let last: Read = { known, isNothing: known !== null };
 
   return {

@@ -1,6 +1,6 @@
 /**
- * The id of a note that several of the user's devices write when they hear the same. The homeserver keeps the first and drops
- * the others.
+ * Makes the id of a note. All devices of the user that hear of one event make the same id, and the homeserver keeps
+ * only the first note.
  */
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';

@@ -14,7 +14,10 @@ import type { Client } from '../types/client.ts';
 import type { SelfObject } from '../types/self-object.ts';
 import type { OwnDeviceSync } from './types.ts';
 
-/** Objects that are sent again until the homeserver has them. The other devices hear of such things from nobody else. */
+/**
+ * Objects that are sent again until the homeserver has them. The user's other devices learn of these things in no other
+ * way.
+ */
 const REPEATED: ReadonlySet<string> = new Set([
   'sync-sent',
   'sync-edit',
@@ -22,7 +25,7 @@ const REPEATED: ReadonlySet<string> = new Set([
   'sync-reaction',
   'sync-receipt',
   'call-taken',
-  // New devices find the newest keys of contacts only in these notes.
+  // Devices on which the user signs in later find the newest keys of contacts only in these notes.
   'ek-peer',
 ]);
 
@@ -59,8 +62,8 @@ export const selfChannel = (c: Client): ChannelApi => ({
   spOf: (peer) => (peer && peer !== c.userId ? { sp: peer } : null),
 
   envelope(obj, extra) {
-    // While the account's own keys are missing, this device has others in their place. No other device could open what is
-    // sealed under those.
+    // While the account's own keys are missing, this device uses others in their place. The user's other devices could
+    // open nothing that is sealed with those.
     const key = c.deviceId && !c._keysMissing && c.sync.key();
     if (!c.deviceId || !key) return null;
     const msgId = extra?.msgId || obj.msgId || randomHex(8);

@@ -68,11 +68,12 @@ export const SELF_ONLY_T = readers({
   }),
 });
 
-/** Readers for objects that come only under the key of the user's own devices. */
+/** Readers for objects that are accepted only under the key which the user's devices share. */
 const SETTINGS = readers({
   'fav-folders': (obj) => ({ kind: 'fav-folders', folders: listOf(obj.folders) }),
   'fav-move': (obj) => ({ kind: 'fav-move', folderId: nonEmpty(obj.folderId) }),
-  // `at` is later replaced by the homeserver's time, so the map's own time has another name. The host keeps the newer map.
+  // `at` is replaced by the homeserver's time later on, so the map's own time is called `snapAt`. The host keeps the
+  // newer map.
   archive: (obj) => ({ kind: 'archive', map: cleanArchive(obj.map), snapAt: timeOf(obj) }),
   'archive-req': (obj) => ({ kind: 'archive-req', at: timeOf(obj) }),
   'gk-lock': (obj) => ({ kind: 'gk-lock', data: obj }),
@@ -80,8 +81,8 @@ const SETTINGS = readers({
 });
 
 /**
- * The event of a copied receipt. It lacks the members that all others here have, since the host treats it like a receipt from
- * the homeserver.
+ * The event of a read receipt that another device of the user has copied. It looks like a receipt from the homeserver,
+ * since the host treats both alike.
  */
 const readReceipt = (obj: Fields): ClientEvent => ({
   kind: 'receipt',
@@ -92,7 +93,7 @@ const readReceipt = (obj: Fields): ClientEvent => ({
   _selfReceipt: true,
 });
 
-/** Another device of the user has set the auto-delete period of a direct chat. This device notes it too. */
+/** Notes the auto-delete period that the user has set for a direct chat on another device. */
 function noteSentRetention(c: Client, obj: Fields): void {
   const { to, roomId, inner } = obj;
   if (!isFields(inner) || inner.t !== 'sys' || inner.sys !== 'retention') return;
@@ -102,7 +103,9 @@ function noteSentRetention(c: Client, obj: Fields): void {
 }
 
 export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
-  /** Reads an object that the host doesn't hear of. If this device fails to answer a request, the other one asks again. */
+  /**
+   * Makes a reader for objects of which the host isn't told. If answering a request fails, the other device asks again.
+   */
   const taken =
     (kind: 'ek-mine' | 'ek-peer' | 'ek-request' | 'gk-keyreq', take: (obj: Fields) => unknown): Reader =>
     (obj) => {
@@ -119,8 +122,8 @@ export function selfObjects(c: Client): Pick<OwnDeviceSync, 'decode'> {
 
   return {
     decode({ ctx, ...obj }, env) {
-      // The object was sealed for another message id. If it counted here, the homeserver could have an old object take effect
-      // once more.
+      // An object counts only under the message id for which it was sealed. Otherwise the homeserver could send an old
+      // one again under a new id.
       if (misplaced({ ctx }, { id: env.msgId ?? '' }))
         return { from: env.from, kind: 'carried-off', _ignore: true };
       for (const [userId, word] of wordsIn(obj)) c.devices.hear(userId, word);

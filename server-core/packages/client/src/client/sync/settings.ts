@@ -6,7 +6,7 @@ import type { AttachmentInner, Inner, ReplyRef } from '../types/inner.ts';
 import { cleanArchive } from './archive-map.ts';
 import type { SyncMembers } from './types.ts';
 
-/** Makes the message object again from the host's own record of a sent message. */
+/** Rebuilds the object of a sent message from the record that the host has of it. */
 function innerOf(msg: Fields, msgId: string): Inner {
   if (msg.kind === 'att' && isFields(msg.att)) return { ...msg.att, t: 'att', msgId } as AttachmentInner;
   return {
@@ -35,7 +35,8 @@ export function ownSettings(c: Client) {
     setContactRetention: (peer, ttl) =>
       c.sync.broadcast({ t: 'retention', peer, ttl: ttl || '' }, c.sync.spOf(peer)),
     setFavFolders: (folders) => c.sync.broadcast({ t: 'fav-folders', folders: listOf(folders) }),
-    // The envelope gets an id of its own. Under that of the note, the homeserver would drop the second move.
+    // Each move of a note gets a message id of its own. Under the note's id, the homeserver would take the second move
+    // for a repeat and drop it.
     moveFav: (msgId, folderId) =>
       c.sync.broadcast({ t: 'fav-move', msgId, folderId: folderId || null }, { msgId: randomHex(8) }),
     syncArchive: (map, at) =>

@@ -8,7 +8,7 @@ import type { OwnDeviceSync, SyncMembers } from './types.ts';
 const PATH = `${CLIENT}self/signal`;
 
 export function selfSignals(c: Client) {
-  /** By chat, the other device that shows it. */
+  /** By chat, the other device that has it on the screen. */
   const focus = new Map<string, { dev: string; until: number }>();
 
   return {

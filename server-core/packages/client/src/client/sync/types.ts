@@ -18,7 +18,10 @@ export interface SyncMembers {
   /** Tells the user's other devices that the chat was read. They get a `sync-read` event. */
   markReadSync(convId: string): Promise<void>;
   syncCmSeen(seen: object): Promise<void>;
-  /** This member and the next ones tell the user's other devices of a change. Those get an event for it. */
+  /**
+   * Tells the user's other devices what he is writing in a chat. This member and the next ones each cause an event
+   * there.
+   */
   syncDraft(peer: string, text: string, roomId?: string | null): Promise<void>;
   setContactAlias(peer: string, name: string): Promise<void>;
   setContactAvatar(peer: string, uri: unknown): Promise<void>;
@@ -32,11 +35,11 @@ export interface SyncMembers {
   chatOpenElsewhere(peer: string): boolean;
   resyncSentCopy(threadId: string, msg: Fields | null | undefined, isRoom?: boolean): Promise<boolean>;
   /**
-   * The account's settings. Null when none are stored, and after any failure. Writers that must not lose fields use
-   * `readSettings`.
+   * Reads the account's settings. Null when none are stored, and after any failure. Writers that must not lose fields
+   * use `readSettings`.
    */
   getSelfSettings(): Promise<Fields | null>;
-  /** Stores the settings as the caller wants them, but keeps what others have changed since the caller read them. */
+  /** Stores the account's settings. What others have changed since the caller read them stays. */
   putSelfSettings(settings: Fields | null): Promise<boolean>;
   /** Shows the host once more all changes that the user's devices have ever shared. Works once for each client object. */
   resyncSelfSettings(): Promise<void>;
@@ -55,13 +58,13 @@ export interface OwnDeviceSync {
   /** Seals an object for the user's other devices. Null when this device has no id, or lacks the account's keys. */
   envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
   /**
-   * Sends an object to the user's other devices. Never throws: where the homeserver can't be reached, important objects are
-   * sent again later.
+   * Sends an object to the user's other devices. Never throws: if the homeserver can't be reached, important objects
+   * are sent later.
    */
   broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
   /**
-   * Like `broadcast`, for things that other people have done. A phone that was off for weeks hears of hundreds at once, so few
-   * are sent at a time.
+   * Like `broadcast`, for notes about what other people have done. Few are sent at a time, since a phone that was off
+   * for weeks writes hundreds.
    */
   note(obj: SelfObject, extra: SelfEnvelopeExtra): Promise<void>;
   copySent(peerId: string, inner: Inner, noted?: { newRoots?: Record<string, string> }): Promise<void>;
@@ -73,15 +76,15 @@ export interface OwnDeviceSync {
     at?: number | null,
   ): Promise<void>;
   /**
-   * Like `getSelfSettings`, but throws when the reading fails; null means that no settings are stored. If the stored key
-   * backup begins with `knownBackup`, only this beginning is sent: the backup is most of the settings.
+   * Reads the account's settings, or null when none are stored. Throws when the reading fails. If the stored key backup
+   * begins with `knownBackup`, the homeserver sends only this beginning: the backup is most of the settings.
    */
   readSettings(knownBackup?: string): Promise<Fields | null>;
   /**
-   * Replaces the stored settings by what `change` makes of them, and adds the backup of the epoch keys. Null leaves them as
-   * they are.
+   * Replaces the stored settings by what `change` returns, and adds the backup of the epoch keys. They stay as they are
+   * when it returns null.
    */
   writeSettings(change: (stored: Fields | null) => Fields | null): Promise<void>;
-  /** Turns an opened object of another own device into an event, and takes in the keys that it brings. */
+  /** Turns an object from another device of the user into an event, and stores the keys that it brings. */
   decode(obj: Fields, env: { from: string; fromDevice?: string; msgId?: string | null }): ClientEvent;
 }

@@ -4,16 +4,16 @@ import { type Fields, fieldsOf, isFields, nonEmpty } from '@tarvesk/wire';
 
 const isSame = (a: unknown, b: unknown): boolean => canonicalJson(a) === canonicalJson(b);
 
-/** The entries of a list, by id or content. Null when two of them can't be told apart. */
+/** The entries of a list by their ids, or by their content where they have none. Null when two of them are alike. */
 function byName(list: unknown): Fields | null {
   if (!Array.isArray(list)) return null;
-  // The "#" keeps the entries in their order, also when a name looks like a number.
+  // The "#" keeps the entries in order. Without it, JavaScript would put names that are numbers first.
   const named = list.map((entry) => [`#${nonEmpty(fieldsOf(entry).id) ?? canonicalJson(entry)}`, entry]);
   const entries: Fields = Object.fromEntries(named);
   return Object.keys(entries).length === list.length ? entries : null;
 }
 
-/** Makes the change from `before` to `after` in `stored`. What another device has changed there stays. */
+/** Applies the change from `before` to `after` to `stored`. What another device has changed there stays. */
 export function withChanges(stored: unknown, before: unknown, after: unknown): unknown {
   if (isSame(before, after)) return stored;
   if (isSame(before, stored)) return after;
@@ -29,8 +29,8 @@ function joined(stored: Fields, before: Fields, after: Fields): Fields {
 }
 
 /**
- * The `changes` to a record, by somebody who had last `read` it. Where a list has changed since, as in `now`, both changes are
- * joined.
+ * Gives the `changes` that a caller wants to make to a record as he had `read` it. Where others have changed a list
+ * until `now`, both changes are joined.
  */
 export const changesSince = (now: object, read: object, changes: Fields): Fields =>
   Object.fromEntries(

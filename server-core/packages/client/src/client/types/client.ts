@@ -44,7 +44,7 @@ import type { VpnMembers } from '../vpn/types.ts';
 import type { Bank, WalletMembers } from '../wallet/types.ts';
 import type { ClientFields, ClientGetters } from './fields.ts';
 
-/** What areas offer each other: one object for each. Hosts don't see them. */
+/** One object for each area, with what it offers to the other areas. Host apps don't see them. */
 export interface Areas {
   readonly chats: Chats;
   readonly duties: Duties;
@@ -113,5 +113,8 @@ export interface Client
     LeftoverMembers,
     DriveMembers {}
 
-/** Gets the client, returns its own members. Reaches other features through the client at call time only. */
+/**
+ * A feature gets the client and returns its own members. It uses those of other features only when it is called,
+ * through the client.
+ */
 export type Feature = (client: Client) => Partial<Client>;

@@ -4,10 +4,10 @@ import type { RoutingFields } from '@tarvesk/wire';
 
 export interface Envelope extends RoutingFields {
   type: 'message' | 'room-message';
-  /** "hs": holds no message, only a new session. */
+  /** "hs": the envelope holds no message, and only begins a new session. */
   kind?: 'selfsync' | 'ek-share' | 'ek-request' | 'hs';
   fromDevice?: string;
-  /** Opens under the self key: a copy for the account's own devices. */
+  /** An object for the user's other devices, sealed with the key that they share. */
   selfsync?: string;
   sched?: 1;
   ek?: { id: string };
@@ -21,7 +21,7 @@ export interface Envelope extends RoutingFields {
   edit?: true;
 }
 
-/** An envelope as it arrives: the homeserver has set its sender. The other members are the peer's word. */
+/** An envelope as it arrives. The homeserver vouches for its sender; everything else is only the sender's claim. */
 export type ReceivedEnvelope = Envelope & { from: string };
 
 /** A stored row of the account's feed. */

@@ -12,20 +12,20 @@ interface EventCommon {
   from?: string | null;
   roomId?: string | null;
   msgId?: string | null;
-  /** Position in the account's feed. */
+  /** The event's place in the account's feed. */
   seq?: number;
-  /** Server time of the stored row, ms. */
+  /** When the homeserver stored the event, ms. */
   at?: number | null;
-  /** The sender's send time by the homeserver's clock. */
+  /** When the message was sent, by the homeserver's clock. */
   sts?: number | null;
-  /** Why the message can't be read, yet or at all: for diagnostics. */
+  /** Why the message can't be read, for diagnostics. A later try may still succeed. */
   error?: string;
   /** The text of a channel's post that lacks its author's signature. Show it as one that somebody else may have written. */
   unsigned?: string;
-  /** On posts of channels and shared-key groups: the number in the room's journal. */
+  /** The post's number in the journal of its channel or group. */
   rseq?: number;
   sec?: string | null;
-  /** A post of a shared-key group, whose author's signature was checked. */
+  /** Set on posts of groups that share a key: the author's signature was checked. */
   gk?: boolean;
   editedAt?: number | null;
   /** The message was sent while this device was away: the host shows it without a sound. */
@@ -38,7 +38,7 @@ interface EventCommon {
 
 /** One step of a call. Pass an offer to `acceptCall` as it is. */
 export interface CallSignal {
-  /** "offer", "answer" or "hangup". Answers to earlier calls come too: `callId` tells them apart. */
+  /** "offer", "answer" or "hangup". Signals of earlier calls may come as well: `callId` tells them apart. */
   event: string;
   callId: string;
   media: 'audio' | 'video';
@@ -47,9 +47,12 @@ export interface CallSignal {
 
 /** A message as another device of the user has sent it. */
 export interface SentCopy {
-  /** "text": the text is `body`. "att": the file is the event's `attachment`. There are others, and edits may have none. */
+  /**
+   * The kind of message. "text": the text is `body`. "att": the file is the event's `attachment`. Other kinds occur,
+   * and an edit may have none.
+   */
   t?: string;
-  /** The id under which everybody else has the message. That of the event may be another. */
+  /** The id by which everybody else knows the message. The event's own id may be another. */
   msgId?: string;
   body?: string;
   sts?: number;
@@ -59,17 +62,17 @@ export interface SentCopy {
 /** Members that never reach the host's callback. */
 interface EventMarkers {
   _ignore?: boolean;
-  /** On what `receive` returns: the envelope that did not open, and the queue item that brought the event. */
+  /** Only on what `receive` returns: the envelope that did not open, and the queue item that brought it. */
   _env?: ReceivedEnvelope;
   _q?: [QueueKind, number];
-  /** The message didn't open, since the epoch key or the key of the sender's device is missing so far. */
+  /** The message may open later. The epoch key or the key of the sender's device is still missing. */
   _ek?: boolean;
   /** No key will ever open the message. */
   _ekBad?: boolean;
 }
 
 interface Forwarded {
-  /** Who wrote the post that `from` has edited. */
+  /** The author of a post that somebody else has edited. The editor is `from`. */
   author?: string;
   fwdFrom?: string;
   fwdChat?: string | null;
@@ -108,7 +111,7 @@ interface EventFields {
   // Decoded messages
   text: TextFields;
   'tl-open': { ref: string | null; text: string; preview?: LinkPreviewCard | null };
-  /** `text`: the caption, once the message was edited. */
+  /** `text` is the caption. It is set only after an edit. */
   attachment: {
     attachment: AttachmentRecord;
     silent?: boolean;
@@ -122,11 +125,11 @@ interface EventFields {
   call: {
     call: CallSignal;
     fromDevice?: string | null;
-    /** An offer that came too late to be answered: a missed call, never ringing. */
+    /** Set when the offer came too late to be answered. Show a missed call, and never ring. */
     late?: true;
     /**
-     * Both sides called each other. The own call with this id is over, and its `startCall` fails with "call-crossed" if it
-     * still runs: accept this one at once, without ringing.
+     * Set when both users have called each other: it is the id of the user's own call, which is over. Its `startCall`
+     * may still fail with "call-crossed". Accept the other user's call at once, without ringing.
      */
     crossed?: string;
   };
@@ -135,7 +138,7 @@ interface EventFields {
     emoji: string | null;
     on: boolean;
     paid: number;
-    /** The chat, when another own device has reacted. */
+    /** The chat. Set when the user has reacted on another device. */
     peer?: string | null;
     self?: boolean;
   };
@@ -183,7 +186,7 @@ interface EventFields {
   'app-lock': { data: unknown };
   'self-unknown': { data: unknown };
 
-  // Internal: always with `_ignore`
+  // Internal: the host gets none of these
   'foreign-self': None;
   'carried-off': None;
   'selfsync-fail': None;
@@ -205,7 +208,10 @@ interface EventFields {
   'rekey-rejected': { peer: string };
 
   // Feed
-  /** How far the user's own messages got: to the homeserver of `from` ("server"), to his app, or before his eyes ("read"). */
+  /**
+   * How far the user's own messages got. "server": the homeserver of `from` has them; "received": his app has them;
+   * "read": he has read them.
+   */
   receipt: { msgIds: string[]; status: 'server' | 'received' | 'read'; dev?: string };
   /** `peer`: the other side of a direct chat, or only its homeserver. */
   delete: { peer: string | null };
@@ -219,8 +225,8 @@ interface EventFields {
   edit: Partial<TextFields> & { attachment?: AttachmentRecord };
   invited: { room: RoomView };
   /**
-   * What became of messages that were only `queued`. "expired": given up after three days, and to be sent again under their
-   * ids; "stale": still waiting; "gone": the account has ended.
+   * What became of messages that were only `queued`. "expired": given up after three days, to be sent again under their
+   * ids; "stale": still waiting; "gone": the recipient's account has ended.
    */
   'delivery-status': {
     peer: string | null;
@@ -239,11 +245,11 @@ interface EventFields {
     adminNote: unknown;
     why: unknown;
   };
-  /** A website asks whether this is the user: `oauthAnswer` tells it. */
+  /** A website asks whether it is the user who signs in there. `oauthAnswer` sends his answer. */
   'oauth-login': LoginRequest;
   'oauth-site': { event: string | null; client_id: string | null; name: string; domain: string };
   ready: None;
-  /** The homeserver says that money has come. `bankHistory` tells whether it has. */
+  /** The homeserver says that the user has got money. Only `bankHistory` proves it. */
   tovels: { amount: number; note: string };
   account: {
     event: string;
@@ -264,7 +270,9 @@ interface EventFields {
   role: { role: string };
   owner: None;
   kicked: None;
-  /** Auto-delete has removed posts: those that `msgIds` names, and those up to number `upTo` that the room's `keep` doesn't name. */
+  /**
+   * Auto-delete has removed posts: those in `msgIds`, and all up to number `upTo` except those in the room's `keep`.
+   */
   'room-pruned': { upTo: number; before: number; msgIds: string[] | null };
   /** The room as it is now. */
   'room-settings': { room: RoomView };
@@ -288,7 +296,10 @@ export type EventOf<K extends EventKind> = { kind: K } & EventFields[K] & EventC
 /** An envelope or post that could not be read. */
 export type ErrorEvent = { kind?: undefined; error: string } & EventCommon & EventMarkers;
 
-/** Stands for every tag that this version does not know: a plain `string` would undo the narrowing by `kind`. */
+/**
+ * Stands for all kinds of events that this version doesn't know. With a plain `string`, the compiler could no longer
+ * tell the known kinds apart.
+ */
 export type OtherKind = '(any other tag)';
 type OtherEvent = { kind: OtherKind; data: unknown } & EventCommon & EventMarkers;
 

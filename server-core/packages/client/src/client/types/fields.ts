@@ -13,7 +13,7 @@ export interface ClusterNode {
   label?: string;
 }
 
-/** Fields that are not saved as they stand. The saved ones are rows of `state/saved-fields.ts`. */
+/** Fields that are not saved, or not in this form. The saved ones are rows of `state/saved-fields.ts`. */
 export interface UnsavedFields extends NativeDecryption {
   clusterNodes: ClusterNode[];
   traffic: TrafficMeter;
@@ -26,9 +26,9 @@ export interface UnsavedFields extends NativeDecryption {
   /** What is known of the keys of each user, the own account included. Only `devices/contacts` writes it. */
   contacts: Map<string, Contact>;
 
-  /** How far the homeserver's clock is ahead, in ms. Unset until its first answer. */
+  /** How far the homeserver's clock is ahead of this device's, in ms. Unset until its first answer. */
   skewMs?: number;
-  /** The latest time at which a message was written that was read or written here. */
+  /** The latest time of writing among all messages that were read or written on this device. */
   heardAt: number;
 
   // Host hooks and settings
@@ -46,13 +46,15 @@ export interface UnsavedFields extends NativeDecryption {
 /** What every client object starts with, before its features add their own members. */
 export interface ClientFields extends SavedMembers, UnsavedFields {}
 
-/** Computed by the class itself. */
+/** Members that the client object computes. */
 export interface ClientGetters {
-  /** The address in use: that of the chosen node, or the home address. Setting it names another home address. */
+  /**
+   * The homeserver's address in use: that of the chosen node, or the home address. Setting it changes the home address.
+   */
   baseUrl: string;
   readonly fingerprint: string | undefined;
-  /** User id to the fingerprint that the user has compared. */
+  /** By user id, the fingerprint that this user has compared. */
   readonly verified: Readonly<Record<string, string>>;
-  /** `deviceInfo`, else the class-wide default. */
+  /** The `deviceInfo` of this client, or the default for all clients. */
   readonly _deviceInfo: DeviceInfo | undefined;
 }

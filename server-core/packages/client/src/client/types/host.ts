@@ -12,7 +12,10 @@ export interface AccountOptions {
 }
 
 export interface ClientOptions extends AccountOptions {
-  /** Absent: single-device mode, without device bundle, own-device sync and acknowledgements. */
+  /**
+   * The id of this device. Without it the client works for a single device: it publishes no device bundle, tells no
+   * other devices of changes and confirms no messages.
+   */
   deviceId?: string;
   /** The key that the stealth relays of the network share with all clients. Neither saved nor sent. */
   relayPsk?: string;
@@ -20,15 +23,13 @@ export interface ClientOptions extends AccountOptions {
   coverName?: string;
 }
 
-/** Stores messages and state. The homeserver is told that a message has arrived only once both are stored. */
+/** Stores the host's messages and the client's state. Only then is the homeserver told that a message has arrived. */
 export type PersistHook = { saveMessages(): unknown; saveState(): unknown } | (() => unknown);
 
 /**
- * May return a promise that settles once the host has applied the event.
- *
- * Events may come out of order, and again after a crash: a text may wait for its key, and own copies come ahead of a
- * backlog. `from` and `msgId` tell a repeat. Sort a chat by `sts`, the time of writing, or by `seq`, the place in the
- * account's feed.
+ * Gets each event. It may return a promise that settles once the host has applied the event. Events may come out of
+ * order, and again after a crash: `from` and `msgId` tell a repeat. Sort a chat by `sts`, the time of writing, or by
+ * `seq`, the place in the account's feed.
  */
 export type EventSink = (event: ClientEvent) => unknown;
 

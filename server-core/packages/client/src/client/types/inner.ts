@@ -1,4 +1,4 @@
-/** The plaintext of every end-to-end message, a union by its tag `t`, as this client writes it. */
+/** What is sealed in an end-to-end encrypted message, as this client writes it: a union by its tag `t`. */
 export interface LinkPreviewCard {
   url?: string;
   title?: string;
@@ -18,13 +18,13 @@ export interface ForwardRef {
   chat?: string;
 }
 
-/** What the sender's host says of a file. */
+/** What the sender's app tells about a file. */
 export interface FileFacts {
   filename?: string;
   mime?: string;
   voice?: boolean;
   videoNote?: boolean;
-  /** Seconds. */
+  /** The length of a recording, in seconds. */
   dur?: number;
   wave?: unknown[];
   albumId?: string;
@@ -44,25 +44,25 @@ export interface AttachmentRecord extends FileFacts {
   thumb?: unknown;
   tiny?: unknown;
   origin?: string | null;
-  /** The blob belongs to this entry of Favourites alone. */
+  /** Set when only one entry of the Favourites uses the file. */
   favOwn?: unknown;
-  /** The blob that a copy for Favourites was made from. */
+  /** The file from which this copy for the Favourites was made. */
   favSrc?: string;
   drive?: unknown;
-  /** A host's notes about its drive copy. */
+  /** The host's notes about the file's copy on the distributed drive. */
   driveMiss?: unknown;
   driveTries?: unknown;
-  /** Set by the receiver: the domain that holds the blob. */
+  /** The domain that holds the file. The receiver's client sets it. */
   _origin?: string | null;
 }
 
-/** When the text may be read, and when it was sealed, ms. */
+/** `u`: from when on the text may be read; `c`: when it was sealed. Both in ms. */
 export interface TimeLock {
   u: number;
   c: number;
 }
 
-/** The animation file: its hash and its type. */
+/** The file of a gift's animation: its hash and its type. */
 export interface GiftAnimation {
   h: string;
   t: string;
@@ -83,9 +83,9 @@ export interface TextInner extends InnerBase {
   mn?: string[];
   edit?: true;
   editedAt?: number;
-  /** In an edit: the file that the text is the caption of. */
+  /** In the edit of a caption: the file to which it belongs. */
   att?: AttachmentRecord;
-  /** In an edit by somebody else: who wrote the message. */
+  /** In an edit by somebody else: the author of the message. */
   au?: string;
   tl?: TimeLock;
   sec?: string;
@@ -110,7 +110,7 @@ export interface AttachmentInner extends InnerBase, AttachmentRecord {
   silent?: boolean;
 }
 
-/** What the gift is, in the wallet service's words. */
+/** A gift, as the wallet service describes it. */
 export interface Gift {
   emoji: unknown;
   name: unknown;
@@ -157,7 +157,7 @@ export interface PinInner extends InnerBase {
   at: number;
 }
 
-/** A session ping; `want` names messages that the sender could not read. */
+/** A greeting that begins a new session. `want` names messages that the sender could not read. */
 interface HandshakeInner extends InnerBase {
   t: 'hs';
   want?: readonly string[];

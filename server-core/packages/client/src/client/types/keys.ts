@@ -17,7 +17,10 @@ export interface PreKeys {
   privateState: PreKeyState;
 }
 
-/** `root`: the root key of the peer who gave it. `heldUntil`: until then a scheduled message may still need the key. */
+/**
+ * The key of an epoch. `root`: the root key of the peer who gave it. `heldUntil`: until then a scheduled message may
+ * still need it.
+ */
 export type EpochKey = CryptoEpochKey & { heldUntil?: number; root?: string };
 
 export interface HexPair {

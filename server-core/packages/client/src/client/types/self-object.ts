@@ -1,4 +1,4 @@
-/** What own devices tell each other under the self key, a union by `t`. */
+/** What the user's devices tell each other, sealed with a key that only they have: a union by its tag `t`. */
 import type { OwnWords } from '../devices/contacts/words.ts';
 import type { Inner, LinkPreviewCard, PinInner, ReactionInner } from './inner.ts';
 import type { EpochKey } from './keys.ts';
@@ -23,9 +23,9 @@ interface SelfFields {
     roomId?: string;
     inner: Inner;
     sched?: true;
-    /** In a group without a shared key, the members to whom the message was sent. */
+    /** The members to whom the message was sent. Set in groups that share no key. */
     readers?: readonly string[];
-    /** The new root keys under which readers got the message before the user had accepted those, by user id. */
+    /** By user id, the new root keys of readers that the user had not accepted yet when the message was sent. */
     newRoots?: Record<string, string>;
   };
   'sync-read': { peer: string };
@@ -54,7 +54,7 @@ interface SelfFields {
     by?: Record<string, string>;
     made?: Record<string, number>;
     makers?: Record<string, string>;
-    /** Set when not everybody may read the room or section. */
+    /** Set when the room or section is not open to everybody. */
     closed?: number;
   };
   'gk-lock': { roomId: string; rec: unknown };
@@ -62,7 +62,7 @@ interface SelfFields {
   'call-taken': { peer: string; callId: string; how: 'answer' | 'decline' };
 }
 
-/** `at`: the time of the change by the homeserver's clock. Settings without one get the present time. */
+/** `at` is the time of the change, by the homeserver's clock. A setting without it gets the present time. */
 export type SelfObject = {
   [T in keyof SelfFields]: { t: T; msgId?: string; at?: number } & SelfFields[T];
 }[keyof SelfFields];

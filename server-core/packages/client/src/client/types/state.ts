@@ -15,7 +15,7 @@ export interface DeviceManifest {
 
 export interface PendingEnvelope {
   env: ReceivedEnvelope;
-  /** Feed position, 0 when it has none. */
+  /** The envelope's place in the feed; 0 when it has none. */
   seq: number;
   at: number;
   srvAt: number | null;
@@ -33,12 +33,12 @@ export interface PeerKey {
 
 export interface EkStore {
   mine: EpochKey[];
-  /** Owner to key id to key. */
+  /** By user and key id, the epoch keys of other users. */
   peers: Record<string, Record<string, PeerKey>>;
-  /** "peer|device" to key id to the time that device got it. */
+  /** By "peer|device" and key id, when that device got the key. */
   sharedTo: Record<string, Record<string, number>>;
   pending: PendingEnvelope[];
-  /** Keys made since then go to peers in derived form only; 0: the first of those is still to be made. */
+  /** Epoch keys that were made after this time go to peers in derived form only. 0: there is no such key yet. */
   v2At: number;
 }
 
@@ -64,20 +64,24 @@ export interface SavedPrivateState {
   oneTimePreKeys: (HexPair & { id: string })[];
 }
 
-/** The keys that an account and each of its devices have alike. */
+/** A set of keys. The account has one, and so has each of its devices. */
 export interface SavedDevice {
   identityKey: HexPair;
   publicBundle: PublicBundle;
   privateState: SavedPrivateState;
 }
 
-/** The keys of rooms and sections. All fields but the first file them under room and epoch in one name. */
+/**
+ * The keys of rooms and sections. In all fields but the first, the name of an entry holds both the room and the epoch.
+ */
 export interface SavedRoomKeys {
-  /** Room or section to epoch to key in hex. */
+  /** By room or section and by epoch, the key in hex. */
   channelKeys: Record<string, Readonly<Record<string, string>>>;
-  /** The identity key that wrapped a key, until its owner is known to be one who may give keys. */
+  /**
+   * The identity key of the user who wrapped a room key. It stands here until he is known to be one who may give keys.
+   */
   unprovenKeys?: Record<string, string>;
-  /** The other user who is known to have given the key. */
+  /** The other user who is known to have given a room key. */
   keyMakers?: Record<string, string>;
   /** Contacts whose root key changed before this time may have the room's key. */
   newRootKeys?: Record<string, number>;
@@ -93,6 +97,6 @@ export interface ClientState
   ek: EkStore;
   deviceId: string | null;
   device: SavedDevice | null;
-  /** The home address in states of earlier versions. */
+  /** The home address, as earlier versions have saved it. */
   homeBase?: string;
 }

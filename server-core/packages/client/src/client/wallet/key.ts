@@ -15,7 +15,8 @@ export function bankKey(c: Client) {
 
     bank: {
       key() {
-        // The wallet service keeps the first key that it gets. So a device without the account's keys must not send one.
+        // The wallet service keeps the first key that it gets for an account. A device without the account's keys would
+        // send a wrong one.
         assertOwnKeys(c);
         if (!c.identity) throw new AppError('Нет ключей аккаунта', { code: 'keys-missing' });
         const priv = walletKey(c.identity.identityKey.priv);

@@ -1,4 +1,4 @@
-/** The two kinds of questions to the wallet service: signed ones by the account, and open ones. */
+/** Requests to the wallet service: orders that the account signs, and questions without a signature. */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, nonEmpty, withQuery } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
@@ -21,7 +21,7 @@ export function bankOperations(c: Client) {
     /** Sends an order that moves money. */
     pay: (path: string, fields: Fields): Promise<Fields> => order(path, fields, { isPayment: true }),
 
-    /** Reads without a signature. Throws also when the service refuses. */
+    /** Asks a question without a signature. Throws also when the service refuses. */
     async read(path: string, query: Record<string, string | number> = {}): Promise<Fields> {
       const response = await c.bank.fetch(withQuery(path, query));
       const reply = await readReply(response);

@@ -1,4 +1,4 @@
-/** Puts the account and its wallet key on record at the wallet service. */
+/** Registers the account and its wallet key at the wallet service. */
 import { CLIENT } from '@tarvesk/wire';
 import { formerIdentityKeys } from '../account/former-keys.ts';
 import type { Client } from '../types/client.ts';
@@ -7,10 +7,16 @@ import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './r
 import type { Bank, WalletMembers } from './types.ts';
 
 export function bankRegistration(c: Client) {
-  /** The identity whose wallet key is on record. After a change of identity the new key has to be registered. */
+  /**
+   * The identity whose wallet key is registered. When the account's keys change, the new wallet key has to be
+   * registered.
+   */
   let registered: unknown = null;
 
-  /** Signs with each of the account's keys in turn: the service takes a new key only if the one on record has signed. */
+  /**
+   * Signs the registration with each of the account's keys in turn. The service takes a new key only if the registered
+   * one has signed.
+   */
   async function put(body: string, [key, ...others]: readonly Uint8Array[]): Promise<Response> {
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body, key) };
     const response = await c.bank.fetch('/api/directory/register', { method: 'POST', headers, body });
@@ -20,7 +26,7 @@ export function bankRegistration(c: Client) {
   async function register(): Promise<boolean> {
     const { identity, userId } = c;
     const tovelPubKey = c.tovelPubHex();
-    // The service may compare the key with what the account's homeserver says.
+    // The homeserver gets the key first, as the wallet service may ask there whether the key is right.
     if (c.token) await c._post(`${CLIENT}tovel-key`, { tovelPub: tovelPubKey }).catch(() => {});
     const body = JSON.stringify({ userId, tovelPubKey, displayName: c.name, listed: true });
     const { ok, status } = await put(body, [c.bank.key().priv, ...formerIdentityKeys(c).map(walletKey)]);
@@ -48,7 +54,8 @@ export function bankRegistration(c: Client) {
         return { rec: bankCheckMark(rec, userId, ok, now), ran: true, ok };
       }
       const ok = Boolean(recordOf(rec, userId)?.registeredAt);
-      // The account has changed its keys, and the record doesn't tell which of them is registered.
+      // The account's keys have changed, and the host's record doesn't tell which of them is registered. So it is
+      // registered again.
       if (c.formerKeys.length > 0) await c.bankRegister();
       else if (ok) registered = c.identity;
       return { rec: rec as BankCheckRecord, ran: false, ok };

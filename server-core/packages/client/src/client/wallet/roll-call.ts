@@ -6,9 +6,9 @@ export const BANK_CHECK_CONFIRM_MS = 30 * DAY_MS;
 
 export interface BankCheckRecord {
   userId: string;
-  /** 0: not registered. */
+  /** When the account was last registered; 0: it is not registered. */
   registeredAt: number;
-  /** Time of the first success. Later failures don't change it. */
+  /** When the account was first registered. Later failures don't change it. */
   firstAt: number;
   lastTry: number;
   /** Failures since the last success. */

@@ -7,7 +7,7 @@ import { asSent, bankOperations, wholeAmount } from './operations.ts';
 import type { BankHistory, WalletMembers } from './types.ts';
 
 const PAGE = 100;
-/** Older wallet services give no pages, so more entries are asked for at once. */
+/** Older wallet services don't divide the history into pages. So more entries are asked for at once. */
 const OLD_PAGE = 200;
 
 export const balanceIn = ({ balance }: Fields): number => numberOr(balance, 0);

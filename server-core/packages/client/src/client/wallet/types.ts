@@ -6,8 +6,8 @@ import type { BankCheckRecord } from './roll-call.ts';
 
 export interface SignedOptions {
   /**
-   * The operation moves money: it is never signed a second time while the first request may have been carried out. The code
-   * "outcome-unknown" then says that only the history can tell.
+   * Set for orders that move money. If it is unknown whether one was carried out, it is not signed again. It fails with
+   * the code "outcome-unknown", and only the history can tell.
    */
   readonly isPayment?: boolean;
 }
@@ -25,27 +25,27 @@ export interface BankHistory {
 export interface WalletMembers {
   /** Addresses of the wallet service, in the order in which they are tried. The host app sets them after each start. */
   bankBases: string[];
-  /** Time limits for the last address, and for each other one, ms. */
+  /** Time limits in ms. `_bankLastMs` is for the last address, `_bankTryMs` for each one before it. */
   _bankLastMs: number;
   _bankTryMs: number;
   setBankBases(list: readonly unknown[]): void;
 
   tovelPubHex(): string;
 
-  /** Never throws. False: the account is not on record. */
+  /** Registers the account at the wallet service. Never throws; false when that has failed. */
   bankRegister(): Promise<boolean>;
-  /** Registers every account once and confirms it now and then. The host stores `rec`. */
+  /** Registers the account once and confirms it now and then. The host stores `rec` from call to call. */
   bankCheckIn(
     rec: unknown,
     now?: number,
   ): Promise<{ rec: BankCheckRecord | null; ran: boolean; ok: boolean }>;
 
-  /** 0 also when the service gives no answer. */
+  /** The account's balance. It is 0 also when the service gives no answer. */
   bankBalance(): Promise<number>;
   wallet(): Promise<{ balance: number; tx: never[] }>;
-  /** Reads entries that are older than `before`, the id of the oldest one that is shown. */
+  /** Reads the history. `before` is the id of the oldest entry that is shown: only older ones are read. */
   bankHistory(options?: { before?: unknown; limit?: number }): Promise<BankHistory>;
-  /** If this throws, nothing was transferred, except with the code "outcome-unknown". */
+  /** Transfers money to another user. If it throws, nothing was transferred, except with the code "outcome-unknown". */
   sendTovels(to: string, amount: number): Promise<{ ok: true; balance: number }>;
   buyTovels(amount: number, method?: string, extra?: unknown): Promise<Fields>;
   tovelsPayUrl(ref: unknown): Promise<Fields>;
@@ -72,14 +72,14 @@ export interface WalletMembers {
   partnerDeposit(action?: 'lock' | 'return'): Promise<Fields>;
   partnerDriveSettle(): Promise<Fields>;
 
-  /** Binds a dead-drop node, which has made the code, to the account. The account then gets what the node earns. */
+  /** Binds a dead-drop node to the account, which then gets what the node earns. `code` was made by the node. */
   bindNode(code: unknown): Promise<{ ok: true; relayId: unknown }>;
   bankMyNodes(): Promise<{ balance: number; nodes: unknown[] }>;
 }
 
 /** For other areas of the client. Host apps don't see it. */
 export interface Bank {
-  /** Resolves with the answer of the first address that reached the service, whatever its status. */
+  /** Asks the service. Resolves with the answer of the first address that has reached it, whatever the status. */
   fetch(path: string, options?: RequestInit): Promise<Response>;
   noteClock(reply: Response): void;
   signed(path: string, fields: Fields, options?: SignedOptions): Promise<Fields>;
