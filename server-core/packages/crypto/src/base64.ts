@@ -1,4 +1,4 @@
-/** Base64 without help of the runtime: some hosts offer none, or only for texts. */
+/** Base64 in plain code. Some hosts offer no functions for it, or only for texts. */
 const DIGITS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/';
 
 export function bytesToB64(bytes: Uint8Array): string {
@@ -11,7 +11,7 @@ export function bytesToB64(bytes: Uint8Array): string {
   return text.padEnd(Math.ceil(text.length / 4) * 4, '=');
 }
 
-/** The form for links and DNS texts, without padding. */
+/** Base64 in the form for links and DNS texts, without padding. */
 export const bytesToB64u = (bytes: Uint8Array): string =>
   bytesToB64(bytes).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
 

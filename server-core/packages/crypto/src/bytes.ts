@@ -23,7 +23,7 @@ export function hexToBytesStrict(hex: string): Uint8Array {
 export const isHex64 = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
-/** Joins any number of arrays; `concatBytes` takes only as many as a call has arguments. */
+/** Joins any number of arrays. `concatBytes` takes only as many as a call may have arguments. */
 export function joinBytes(parts: readonly Uint8Array[]): Uint8Array {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;
@@ -44,16 +44,18 @@ export function randomBytes(length: number): Uint8Array {
 
 export const randomHex = (length: number): string => bytesToHex(randomBytes(length));
 
-/** Short texts are encoded into this array. 256 characters always fit, whatever letters they have. */
+/** Short texts are encoded into this array. Any text of 256 characters fits. */
 const short = new Uint8Array(768);
 
-/** The bytes of a text. To encode a short one into a new array would cost several times as much. */
+/**
+ * The bytes of a text. Short texts go through an array that is used again: a new one would cost several times as much.
+ */
 export function utf8(text: string): Uint8Array {
   if (text.length * 3 > short.length) return encoder.encode(text);
   return short.slice(0, encoder.encodeInto(text, short).written);
 }
 
-/** Whether both are equal. The time that this takes depends on their lengths only, so it tells nothing about the content. */
+/** Whether two arrays have the same bytes. The time that this takes tells nothing about them but their length. */
 export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
   if (a.length !== b.length) return false;
   let difference = 0;

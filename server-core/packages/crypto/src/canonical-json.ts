@@ -16,21 +16,22 @@ function ordered(value: unknown, depth: number, without?: string): unknown {
   for (const name of Object.keys(source).sort()) {
     if (name === without) continue;
     const member = ordered(source[name], depth + 1);
-    // An assignment to this name would set the prototype, and the member would be missing in the text.
+    // An assignment to `__proto__` would set the object's prototype, and the member would be missing in the text.
     if (name === '__proto__') Object.defineProperty(target, name, { value: member, enumerable: true });
     else target[name] = member;
   }
   return target;
 }
 
-/** Throws a `RangeError` for a value nested deeper than any honest document. */
+/** The canonical JSON text of a value. Throws a `RangeError` when it is nested deeper than any honest document. */
 export const canonicalJson = (value: unknown): string => JSON.stringify(ordered(value, 0)) ?? 'null';
 
-/** The bytes of values that are members of thousands of documents, such as a long post in the requests to many servers. */
+/** The bytes of values that stand in thousands of documents, such as a long post that goes to many servers. */
 const sharedBytes = new WeakMap<object, Uint8Array>();
 
 /**
- * Writes a value once for all documents that have it as a member, and gives its length. The value must not change any more.
+ * Writes a value that many documents will have as a member, and keeps the bytes. Gives their number. The value must not
+ * change any more.
  */
 export function shareCanonicalBytes(value: object): number {
   const bytes = sharedBytes.get(value) ?? utf8(canonicalJson(value));
@@ -38,7 +39,9 @@ export function shareCanonicalBytes(value: object): number {
   return bytes.length;
 }
 
-/** The canonical JSON text as bytes. A long text that is shared is copied, and never written or read as a text again. */
+/**
+ * The canonical JSON text as bytes. Members that `shareCanonicalBytes` has written are copied, and not written again.
+ */
 export const canonicalBytes = (value: unknown): Uint8Array => bytesOf(value, canonicalJson);
 
 /** JSON text as bytes, for documents that are neither signed nor hashed: their members need no order. */

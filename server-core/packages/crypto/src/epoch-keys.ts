@@ -1,4 +1,4 @@
-/** Messages under epoch keys: no session and no order between messages, only a long-lived key and the message id. */
+/** Seals messages with epoch keys. They need no session and no order, only a long-lived key and the message id. */
 import { bytesToHex, hexToBytes, randomBytes, randomHex, utf8 } from './bytes.ts';
 import { aeadOpen, aeadSeal, hkdf, sha256 } from './primitives.ts';
 
@@ -19,11 +19,11 @@ const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
 export const ekNewKey = (): Pick<EpochKey, 'id' | 'key'> => ({ id: randomHex(8), key: randomHex(32) });
 
-/** The id of the key that is derived for a peer. It costs far less than the key itself. */
+/** The id of the key that a peer gets. To compute the id costs far less than to derive the key. */
 export const ekIdFor = (id: string, to: string): string =>
   bytesToHex(sha256(utf8(`${id}|${to}`)).subarray(0, 16));
 
-/** The key that one peer gets. Neither the epoch key nor another peer's key can be computed from it. */
+/** Derives the key that one peer gets. Neither the epoch key nor another peer's key can be computed from it. */
 export const ekDeriveFor = ({ id, key, createdAt, activeAt }: EpochKey, to: string): EpochKey => ({
   id: ekIdFor(id, to),
   key: bytesToHex(hkdf(hexToBytes(key), utf8(`tarvesk/ek/to:${to}`), 'tarvesk/ek/peer-v2', 32)),

@@ -10,7 +10,7 @@ export interface GroupLockRecord {
   at: number;
 }
 
-/** The salt goes in as its hex text, not as the bytes it spells. */
+/** Hashes a group's password. The salt is used as hex text, and not as the bytes that the text stands for. */
 export const groupLockHash = (password: string, saltHex: string): string =>
   bytesToHex(
     scryptKey(utf8(String(password)), utf8(`tarvesk/glock-v1:${saltHex}`), { N: 16384, r: 8, p: 1 }, 32),

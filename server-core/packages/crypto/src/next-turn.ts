@@ -1,4 +1,6 @@
-/** Gives the thread back to the event loop: a resolved promise alone would let nothing else run. */
+/**
+ * Lets other work on the thread run, such as timers and network answers. Awaiting a resolved promise would not do that.
+ */
 export function nextTurn(): Promise<void> {
   if (typeof setImmediate === 'function') return new Promise((resolve) => setImmediate(resolve));
   return new Promise((resolve) => {

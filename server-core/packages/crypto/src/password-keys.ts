@@ -11,7 +11,7 @@ export const deriveKeyFromPassword = (password: string, userId: string): Uint8Ar
 export interface PasswordKeys {
   /** The homeserver gets this key in place of the password. `wrapKey` can't be computed from it. */
   readonly authKey: string;
-  /** Seals the backup of the account's keys. */
+  /** The key that seals the backup of the account's keys. */
   readonly wrapKey: Uint8Array;
 }
 

@@ -1,11 +1,16 @@
-/** Names a room's picture, so that a device that holds it need not be sent it again. */
+/**
+ * Names a room's picture by a short tag. A device that has the picture tells its tag, and isn't sent the picture again.
+ */
 import { bytesToHex, utf8 } from './bytes.ts';
 import { sha256 } from './primitives.ts';
 
-/** How many pictures of rooms a device keeps, of up to 700 KB each. Its homeserver remembers them, and sends none twice. */
+/**
+ * How many pictures of rooms a device keeps, each of up to 700 KB. Its homeserver remembers which, and sends none
+ * twice.
+ */
 export const MAX_PICTURES = 20;
 
-/** Tags that were computed before: the same picture stands in the views of thousands of members. */
+/** Tags that were computed before. One picture stands in the views of thousands of members. */
 const tags = new WeakMap<object, string>();
 
 /** The tag of a picture; undefined when there is no picture. */

@@ -1,4 +1,7 @@
-/** A JSON value sealed from one identity key to another; the opener names the sender, the box does not. */
+/**
+ * A JSON value that is sealed from one identity key to another. The box doesn't name its sender: the recipient has to
+ * know him.
+ */
 import { bytesToHex, concatBytes, hexToBytes, randomBytes, utf8 } from './bytes.ts';
 import { newDhPair } from './identity/dh-pair.ts';
 import { aeadOpen, aeadSeal, hkdf, x25519Shared } from './primitives.ts';
@@ -11,11 +14,13 @@ export interface EkBox {
 
 const decoder = new TextDecoder();
 
-/** `publicKeys`: ephemeral, sender, recipient, in this order on both sides. */
+/**
+ * The key of a box. `publicKeys` are the ephemeral one, the sender's and the recipient's, in this order on both sides.
+ */
 const boxKey = (agreements: [Uint8Array, Uint8Array], publicKeys: [Uint8Array, Uint8Array, Uint8Array]) =>
   hkdf(concatBytes(...agreements), concatBytes(...publicKeys), 'tarvesk/ek/seal', 32);
 
-/** Callers take a peer's identity key only from a bundle for which `hasSignedIdentity` holds. */
+/** Seals a value to a peer. His identity key must come from a bundle for which `hasSignedIdentity` holds. */
 export function ekSeal(
   senderIkPriv: Uint8Array,
   senderIkPub: Uint8Array,

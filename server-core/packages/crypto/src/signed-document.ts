@@ -6,7 +6,7 @@ import { ed25519Sign, ed25519Verify } from './primitives.ts';
 /** The text that is signed: all members but the signature, in canonical order. */
 export const canonicalDoc = (doc: object): string => canonicalJsonWithout(doc, 'sig');
 
-/** For the maintainers' tools. Throws when the key is not 64 hex digits. */
+/** Signs a document, for the maintainers' tools. Throws when the key is not 64 hex digits. */
 export function signDoc<Doc extends object>(doc: Doc, privateKeyHex: string): Doc & { sig: string } {
   const key = hexToBytesStrict(privateKeyHex);
   if (key.length !== 32) throw new RangeError('a private key has 64 hex digits');

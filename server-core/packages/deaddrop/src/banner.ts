@@ -10,7 +10,7 @@ export interface BannerFacts {
   ticket: BridgeTicket;
 }
 
-/** The reason why others can't find the node; null when they can. */
+/** Why others can't find the node; null when they can. */
 export function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string | null {
   if (hasPublicUrl && webEndpoint(publicUrl)) return null;
   const reason = hasPublicUrl
@@ -19,7 +19,9 @@ export function addressFault({ hasPublicUrl, publicUrl }: NodeSettings): string 
   return `${reason}: другие узлы и серверы этот узел не найдут`;
 }
 
-/** The lines never contain the status key: operators copy logs and show them to others. */
+/**
+ * Writes the operator's lines. The status key is never among them, since operators copy logs and show them to others.
+ */
 export function banner({ settings, version, nodeId, idFile, ticket }: BannerFacts): string[] {
   const { host, port, dataDir, statusKey, seeds, boot, isPrivate } = settings;
   const fault = addressFault(settings);

@@ -23,7 +23,7 @@ export function keepDiagnostics(dataDir: string): void {
   if (process.report) {
     process.report.directory = dataDir;
     process.report.reportOnFatalError = true;
-    // Some operators have secret keys in the environment, which must not stand in a crash report.
+    // Crash reports leave out the environment, as some operators have secret keys there.
     process.report.excludeEnv = true;
   }
 

@@ -50,7 +50,7 @@ export function openDriveHub(needs: DriveNeeds): Part<ServiceRequest, Access>[] 
     sign: (text) => signText(identity.priv, text),
   });
 
-  /** Asks how many copies the drive should keep. After a failure the hub keeps its last values. */
+  /** Asks the wallet service how many copies the drive should keep. After a failure the present number stays. */
   async function pullEconomy(url: string): Promise<void> {
     try {
       const reply = await http.request({
@@ -80,7 +80,7 @@ export function openDriveHub(needs: DriveNeeds): Part<ServiceRequest, Access>[] 
   return [rest, economy, workerPort(upgrades, settings, log)];
 }
 
-/** Opens a port on which storage workers connect. To everybody else it says only what it is for. */
+/** Opens a port for storage workers only. Anybody else is told what it is for. */
 function workerPort(
   upgrades: NonNullable<Part<ServiceRequest>['upgrades']>,
   { host, drive: { port } }: DriveNeeds['settings'],

@@ -8,7 +8,7 @@ import type { SealedBlob } from './whole.ts';
 
 const WRONG_LENGTH = 'blob v2: усечён или лишние байты';
 
-/** Sealing or opening in steps of one segment. The steps pause between segments, and return the whole in the end. */
+/** Seals or opens one segment in each step, and returns the whole in the end. Callers may pause between the steps. */
 type Steps = Generator<void, Uint8Array, void>;
 
 function runAll(steps: Steps): Uint8Array {
@@ -26,7 +26,7 @@ async function runInTurns(steps: Steps, every: number): Promise<Uint8Array> {
   }
 }
 
-/** The ciphertext bytes from start up to but not including end. */
+/** Seals one range of the ciphertext: from `start` up to but not including `end`. */
 function* sealSteps(
   bytes: Uint8Array,
   key: Uint8Array,
@@ -88,7 +88,7 @@ export function encryptBlobV2(bytes: Uint8Array, key = randomBytes(32), nonce = 
   return { key, nonce, ciphertext: runAll(sealAll(bytes, key, nonce)) };
 }
 
-/** Lets other work on the thread run after each `every` segments, as the audio of a call during a large upload. */
+/** Seals a file with a pause after each `every` segments. So the audio of a call goes on during a large upload. */
 export async function encryptBlobV2Async(
   bytes: Uint8Array,
   key = randomBytes(32),
@@ -98,7 +98,7 @@ export async function encryptBlobV2Async(
   return { key, nonce, ciphertext: await runInTurns(sealAll(bytes, key, nonce), every) };
 }
 
-/** Seals a part of a file, with pauses between the segments: a large upload need not hold all of it. */
+/** Seals one range of a file's ciphertext, with pauses. So a large upload never holds the whole ciphertext. */
 export const encryptRange = (
   bytes: Uint8Array,
   key: Uint8Array,
@@ -107,7 +107,7 @@ export const encryptRange = (
   end: number,
 ): Promise<Uint8Array> => runInTurns(sealSteps(bytes, key, nonce, start, end), 1);
 
-/** Opens a piece that starts at segment `i0`; `total` counts the segments of the whole file. */
+/** Opens a piece of a file that begins with segment `i0`. `total` is the number of segments in the whole file. */
 export const decryptSegments = (
   key: Uint8Array,
   nonce: Uint8Array,
@@ -116,7 +116,7 @@ export const decryptSegments = (
   total: number,
 ): Uint8Array => runAll(openSteps(key, nonce, ct, i0, total));
 
-/** Opens a piece with pauses between the segments, and writes it to its place in the file. */
+/** Opens a piece of a file that begins with segment `i0`, with pauses, and writes it to its place in the file. */
 export async function decryptSegmentsInto(
   target: Uint8Array,
   key: Uint8Array,

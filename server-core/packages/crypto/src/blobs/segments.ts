@@ -1,6 +1,6 @@
 /** Where the segments of a segmented blob lie, and the nonce of each. */
 
-/** Plaintext bytes in a segment, and the tag that each segment adds. */
+/** The bytes of plaintext in a segment, and those of the tag that sealing adds to it. */
 export const BLOB_SEG = 131072;
 export const BLOB_TAG = 16;
 export const SEALED_SEG = BLOB_SEG + BLOB_TAG;
@@ -21,7 +21,10 @@ export const segCount = (size: number): number => Math.max(1, Math.ceil(size / B
 
 export const v2CipherSize = (size: number): number => size + segCount(size) * BLOB_TAG;
 
-/** The file's nonce with the segment's number and a mark on the last one, so that no segment can be moved or cut off. */
+/**
+ * The nonce of a segment: that of the file with the segment's number, and a mark on the last one. So no segment can be
+ * moved or cut off.
+ */
 export function segNonce(base: Uint8Array, index: number, last: boolean): Uint8Array {
   const nonce = Uint8Array.from(base.subarray(0, 12));
   new DataView(nonce.buffer).setUint32(7, index);

@@ -15,7 +15,7 @@ export function encodeHex(bytes: Uint8Array): string {
   return text;
 }
 
-/** An odd last digit is left out, and what is no digit counts as 0. */
+/** Reads hex. An odd last digit is left out, and a character that is no digit counts as 0. */
 export function decodeHex(hex: string): Uint8Array {
   const bytes = new Uint8Array(hex.length >> 1);
   for (let i = 0; i < bytes.length; i++) {

@@ -21,10 +21,10 @@ export interface PgpKeyPair {
   readonly publicKey: string;
 }
 
-/** The most bytes that a message may unpack to. A stranger may pack gigabytes into some hundred kilobytes. */
+/** The largest message that is unpacked. A stranger may pack gigabytes into some hundred kilobytes. */
 const MAX_UNPACKED_BYTES = 2 * 1024 * 1024;
 
-/** The longest armored key or signature. The OpenPGP library works for seconds on each megabyte of a longer one. */
+/** The longest armored key or signature that is read. The OpenPGP library works for seconds on each megabyte. */
 const MAX_ARMORED = 65_536;
 
 const ofUsualLength = (armored: string): string => {
@@ -32,7 +32,7 @@ const ofUsualLength = (armored: string): string => {
   return armored;
 };
 
-/** Reads another user's key. All accounts have keys of one kind; an RSA key of a stranger could take minutes to check. */
+/** Reads another user's key. It must be of the kind that all accounts have: an RSA key could take minutes to check. */
 async function readPeerKey(armoredKey: string) {
   const key = await readKey({ armoredKey: ofUsualLength(armoredKey) });
   const kinds = key.getKeys().map(({ keyPacket }) => keyPacket.algorithm);
@@ -42,7 +42,8 @@ async function readPeerKey(armoredKey: string) {
 }
 
 /**
- * The time to sign at. The clock may have been set back since the key was made, and the library refuses a key from the future.
+ * The date for a new signature. If the clock was set back, the key seems to be made in the future, and the library
+ * would refuse it.
  */
 const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created.getTime()));
 
@@ -57,14 +58,15 @@ export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKe
 }
 
 /**
- * The fingerprint of a public key. It is made of the exact text: a key that was read and written again would show another one.
+ * The fingerprint of a public key, made of its exact text. A key that was read and written again would have another
+ * one.
  */
 export const fingerprintOf = (armoredPublicKey: string): string =>
   bytesToHex(sha256(utf8(armoredPublicKey)).subarray(0, 16));
 
 /**
- * When an armored public key was made, in ms. A damaged one counts as newer than all others. The first packet begins with its
- * tag, length and version, and then has the time.
+ * When an armored public key was made, in ms. A damaged key counts as newer than all others. The time stands in the
+ * first packet, after its tag, length and version.
  */
 export function keyMadeAt(armored: string): number {
   const start = /\r?\n\r?\n([A-Za-z0-9+/]{16})/.exec(armored)?.[1];
@@ -93,7 +95,7 @@ export async function pgpSign(armoredPrivateKey: string, data: Uint8Array): Prom
   });
 }
 
-/** Whether the first signature of the text holds. Throws when the key or the signature can't be read. */
+/** Whether the first signature in `armoredSignature` is valid. Throws when the key or the signature can't be read. */
 export async function pgpVerify(
   armoredPublicKey: string,
   data: Uint8Array,
@@ -105,7 +107,7 @@ export async function pgpVerify(
     message: await createMessage({ binary: data }),
     signature,
     verificationKeys: await readPeerKey(armoredPublicKey),
-    // A peer's clock may run ahead of ours.
+    // The date is not checked, as the signer's clock may run ahead of ours.
     date: null,
   });
   return signatures[0]?.verified.catch(() => false) ?? false;

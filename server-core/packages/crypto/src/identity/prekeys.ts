@@ -4,7 +4,7 @@ import { type DhPair, newDhPair } from './dh-pair.ts';
 import type { DeviceIdentity } from './identity.ts';
 import { pgpSign, pgpVerify } from './pgp.ts';
 
-/** Keys are hex texts, signatures armored ones. */
+/** The keys that an identity publishes. Keys are hex texts, and signatures are armored. */
 export interface PublicBundle {
   userId: string;
   pgpPublicKey: string;
@@ -55,8 +55,8 @@ export async function publishPreKeys(
 }
 
 /**
- * Checks that the working keys belong to the bundle's own OpenPGP key. An unsigned identity key passes, so `hasSignedIdentity`
- * has to be asked before anything is sealed to it.
+ * Checks that a bundle's working keys are signed with its own OpenPGP key. The identity key may lack a signature: ask
+ * `hasSignedIdentity` before anything is sealed to it.
  */
 export async function verifyPreKeyBundle(bundle: PublicBundle): Promise<true> {
   const { userId, pgpPublicKey, identityKeySignature } = bundle;
@@ -70,14 +70,17 @@ export async function verifyPreKeyBundle(bundle: PublicBundle): Promise<true> {
   return true;
 }
 
-/** Whether the identity key is signed. A homeserver could put in an unsigned key of its own, and read what is sealed to it. */
+/**
+ * Whether a bundle's identity key is signed. The homeserver can replace an unsigned one by its own, and read what is
+ * sealed to it.
+ */
 export async function hasSignedIdentity(bundle: PublicBundle): Promise<boolean> {
   const { pgpPublicKey, identityKey, identityKeySignature } = bundle;
   if (!identityKeySignature) return false;
   try {
     return await pgpVerify(pgpPublicKey, hexToBytes(identityKey), identityKeySignature);
   } catch {
-    // With an unreadable key or signature nothing is signed.
+    // A key or signature that can't be read proves nothing.
     return false;
   }
 }

@@ -1,4 +1,7 @@
-/** ChaCha20-Poly1305 by whichever form is faster: a cipher object of the runtime pays off on long inputs only. */
+/**
+ * ChaCha20-Poly1305 on Node. The runtime's cipher is faster on long inputs only, so short ones go through portable
+ * code.
+ */
 import { createCipheriv, createDecipheriv, createSecretKey, getCiphers, type KeyObject } from 'node:crypto';
 import * as portable from './portable-aead.ts';
 import type { Primitives } from './types.ts';
@@ -7,10 +10,10 @@ const CIPHER = 'chacha20-poly1305';
 const TAG = 16;
 const OPTIONS = { authTagLength: TAG };
 
-/** Some desktop runtimes are built without the cipher. */
+/** The shortest input for the runtime's cipher. Some desktop runtimes are built without it. */
 const nativeFrom = getCiphers().includes(CIPHER) ? 2048 : Number.POSITIVE_INFINITY;
 
-/** Key objects throughout: from plain bytes the runtime takes four times as long to set up a cipher. */
+/** Seals with a key object. With plain bytes, the runtime takes four times as long to set up the cipher. */
 function seal(
   target: Uint8Array,
   key: KeyObject,
@@ -35,7 +38,7 @@ function open(key: KeyObject, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8
   return plaintext;
 }
 
-/** Zeros first would cost a tenth of the cipher's own time on a large blob. */
+/** Gives an array without filling it with zeros. On a large file, that would cost a tenth of the cipher's own time. */
 export const rawSpace: Primitives['rawSpace'] = (length) =>
   new Uint8Array(Buffer.allocUnsafeSlow(length).buffer);
 

@@ -1,8 +1,8 @@
-/** Raw 32-byte keys as the key objects that node:crypto works with; making one costs as much as using it. */
+/** Turns raw 32-byte keys into key objects of node:crypto, and keeps them. Making one costs as much as using it. */
 import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
 import type { KeyPair } from './types.ts';
 
-/** The DER texts of a private and of a public key are these bytes and then the key itself. */
+/** A key in DER form is one of these prefixes, followed by the raw key. */
 const CURVES = {
   x25519: {
     privatePrefix: Buffer.from('302e020100300506032b656e04220420', 'hex'),
@@ -43,13 +43,14 @@ function der(prefix: Uint8Array, key: Uint8Array): Buffer {
 export function nodeKeys(curve: keyof typeof CURVES): NodeKeys {
   const { privatePrefix, publicPrefix, generate } = CURVES[curve];
   const publicKeys = new Map<string, KeyObject>();
-  // A key object goes with the caller's array, so that no private key outlives its owner here.
+  // A key object is kept only as long as the caller's array. So no private key stays in memory after its owner drops
+  // it.
   const privateKeys = new WeakMap<Uint8Array, KnownKey>();
 
   function privateObject(key: Uint8Array): KeyObject {
     const bytes = textOf(key);
     const known = privateKeys.get(key);
-    // The caller may have overwritten the array.
+    // The caller may have written another key into the array.
     if (known?.bytes === bytes) return known.object;
     const object = createPrivateKey({ key: der(privatePrefix, key), format: 'der', type: 'pkcs8' });
     privateKeys.set(key, { bytes, object });

@@ -15,11 +15,11 @@ const plain = (data: Buffer): Uint8Array => new Uint8Array(data.buffer, data.byt
 
 export const sha256: Primitives['sha256'] = (data) => plain(hash('sha256', data, 'buffer'));
 
-/** Every call overwrites these arrays. New ones would cost as much as the hashes of a short input. */
+/** Space that every call overwrites. New arrays would cost as much as hashing a short input. */
 const innerSpace = new Uint8Array(HASH_BLOCK + 192);
 const outer = new Uint8Array(HASH_BLOCK + 32);
 
-/** Two one-shot hashes: an Hmac object of the runtime costs several times as much on a short input. */
+/** HMAC by two calls of the hash function. The runtime's Hmac object takes several times as long on a short input. */
 export const hmac: Primitives['hmac'] = (key, data) => {
   const short = key.length > HASH_BLOCK ? sha256(key) : key;
   const length = HASH_BLOCK + data.length;
@@ -48,7 +48,7 @@ export const hkdf: Primitives['hkdf'] = (input, salt, info, length) => {
 };
 
 type Cost = Parameters<Primitives['scryptKey']>[2];
-/** Twice what the derivation needs: the runtime's own limit lies at exactly the cost of a password key. */
+/** Allows twice the memory that a derivation needs. The runtime's own limit is exactly what a password key takes. */
 const withRoom = (cost: Cost) => ({ ...cost, maxmem: 256 * cost.r * (cost.N + cost.p) });
 
 export const scryptKey: Primitives['scryptKey'] = (password, salt, cost, length) =>

@@ -43,7 +43,7 @@ export const ed25519Sign: Primitives['ed25519Sign'] = (privateKey, message) =>
 
 export const ed25519Verify: Primitives['ed25519Verify'] = (publicKey, message, signature) => {
   try {
-    // Strict, as the primitives of Node: both must accept the same signatures.
+    // Strict checks, as on Node: both sets of primitives must accept the same signatures.
     return ed25519.verify(signature, message, publicKey, { zip215: false });
   } catch {
     return false;

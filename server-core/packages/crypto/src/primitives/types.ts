@@ -1,4 +1,4 @@
-/** Raw 32-byte keys. */
+/** A pair of raw 32-byte keys. */
 export interface KeyPair {
   readonly privateKey: Uint8Array;
   readonly publicKey: Uint8Array;
@@ -10,22 +10,22 @@ interface ScryptCost {
   readonly p: number;
 }
 
-/** Writes its output to where it belongs in a larger array: `target` has exactly the length of the output. */
+/** Seals or opens a segment. `target` is the place for the output in a larger array, and has exactly its length. */
 type SegmentCipher = (target: Uint8Array, nonce: Uint8Array, input: Uint8Array) => void;
 
-/** What a runtime's set of primitives offers; both sets give the same bytes. */
+/** The primitives that each runtime gets. There are two sets, and both give the same bytes. */
 export interface Primitives {
   sha256(data: Uint8Array): Uint8Array;
   hmac(key: Uint8Array, data: Uint8Array): Uint8Array;
   hkdf(input: Uint8Array, salt: Uint8Array, info: Uint8Array | string, length: number): Uint8Array;
   scryptKey(password: Uint8Array, salt: Uint8Array, cost: ScryptCost, length: number): Uint8Array;
-  /** Like `scryptKey`, while the page goes on answering its user. A phone takes up to a second for it. */
+  /** Like `scryptKey`, but the page goes on answering its user. A phone takes up to a second for it. */
   scryptKeySoon(...input: Parameters<Primitives['scryptKey']>): Promise<Uint8Array>;
   /** ChaCha20-Poly1305: the ciphertext with its 16-byte tag appended. */
   aeadSeal(key: Uint8Array, nonce: Uint8Array, plaintext: Uint8Array, aad?: Uint8Array): Uint8Array;
-  /** Throws when the tag does not match. */
+  /** Opens what `aeadSeal` has sealed. Throws when the tag does not match. */
   aeadOpen(key: Uint8Array, nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Uint8Array;
-  /** An array for an output that will be written in full. Until then it has arbitrary bytes. */
+  /** An array for an output that will fill it. Until then it holds arbitrary bytes. */
   rawSpace(length: number): Uint8Array;
   /** Like `aeadSeal` and `aeadOpen`, for many segments under one key. */
   aeadSealer(key: Uint8Array): SegmentCipher;
@@ -36,6 +36,6 @@ export interface Primitives {
   ed25519Pair(): KeyPair;
   ed25519Public(privateKey: Uint8Array): Uint8Array;
   ed25519Sign(privateKey: Uint8Array, message: Uint8Array): Uint8Array;
-  /** False also for malformed keys and signatures. */
+  /** Whether a signature is valid. False also for malformed keys and signatures. */
   ed25519Verify(publicKey: Uint8Array, message: Uint8Array, signature: Uint8Array): boolean;
 }

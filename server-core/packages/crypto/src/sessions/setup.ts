@@ -6,7 +6,7 @@ import { type PreKeyState, type PublicBundle, verifyPreKeyBundle } from '../iden
 import { hkdf, x25519Shared } from '../primitives.ts';
 import { RatchetSession } from './ratchet/session.ts';
 
-/** The beginning of a session. It goes with each message of the initiator until the peer has answered. */
+/** What the peer needs to accept a session. It goes with each message until the peer has answered. */
 export interface Handshake {
   identityKey: string;
   ephemeralKey: string;
@@ -15,7 +15,7 @@ export interface Handshake {
 
 const NO_SALT = new Uint8Array(32);
 
-/** The first secret of two devices. Both sides list the same agreements, in the same order. */
+/** The first secret that two devices share. Both list the same key agreements, in the same order. */
 const secretOf = (agreements: readonly Uint8Array[]): Uint8Array =>
   hkdf(concatBytes(...agreements), NO_SALT, 'tarvesk/x3dh', 32);
 
@@ -43,7 +43,7 @@ export async function startSession(
   };
 }
 
-/** An unknown one-time prekey is no error here: the secrets differ then, and the first message fails to open. */
+/** Accepts a session. An unknown one-time prekey raises no error here: the first message then fails to open. */
 export function acceptSession(
   { identityKey }: DeviceIdentity,
   { signedPreKey, oneTimePreKeys }: PreKeyState,

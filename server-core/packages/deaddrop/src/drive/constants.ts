@@ -11,9 +11,9 @@ export const TIMING = {
   HAVE_TIMEOUT: 5 * SECOND,
   PULL_TIMEOUT: 30 * SECOND,
   GOSSIP_TIMEOUT: 5 * SECOND,
-  /** How long a drive or node is asked last after it let a request time out. */
+  /** A drive or node that has let a request time out is asked last for this long. */
   SILENT_MS: MINUTE_MS,
-  /** How long a drive with the chunk may be silent before the next one is asked as well. */
+  /** When a drive with the chunk is silent for this long, the next one is asked as well. */
   NEXT_HOLDER_MS: 3 * SECOND,
   NETSTATS_MS: 3 * SECOND,
   HEARTBEAT_MS: 20 * SECOND,
@@ -25,7 +25,7 @@ export const TIMING = {
   HEALTH_CACHE_MS: 5 * SECOND,
   MAINT_MAX_MS: DAY_MS,
   GONE_FORGET_MS: 30 * DAY_MS,
-  /** How long a coordinator must be silent to count as gone. Nodes with copies then take over its chunks. */
+  /** A coordinator that is silent for this long counts as gone. Nodes with copies then take over its chunks. */
   COORDINATOR_LOST_MS: DAY_MS,
   INHERIT_MS: HOUR_MS,
   /** How often a copy is checked. Each check fetches a whole chunk. */
@@ -35,13 +35,13 @@ export type Timing = typeof TIMING;
 
 export const HEAL_BATCH = 500;
 export const MAX_GOSSIP_BYTES = 512 * 1024;
-/** Room for the largest chunk in base64. */
+/** The longest message from a drive. The largest chunk fits in, in base64. */
 export const MAX_FRAME_BYTES = 16 * MIB;
-/** The most drives that a node can report. All are gone through for every new chunk. */
+/** The most drives that a node can report. For every new chunk, all of them are gone through. */
 export const MAX_GOSSIP_DRIVES = 2000;
 /** The longest list of drives that is read from another node's answer. */
 export const MAX_GOSSIP_ANSWER = 1024 * 1024;
-/** The most free room that counts for a drive. With an invented figure it would draw every chunk. */
+/** The most free room that counts for a drive. A drive that claims far more than it has would get every chunk. */
 export const MAX_FREE_BYTES = 100 * 1024 * 1024 * MIB;
 
 const clamp = (value: number, least: number, most = Number.POSITIVE_INFINITY): number =>

@@ -10,7 +10,7 @@ export interface EconomyNeeds {
   rf: number;
   offlineMs: number;
   log: Log;
-  /** Called after a change. `rfChanged` says whether the number of copies is another one. */
+  /** Called after a change. `rfChanged`: the number of copies has changed. */
   changed: (rfChanged: boolean) => void;
 }
 

@@ -6,7 +6,10 @@ import { kdfChainKey, kdfRootKey } from './kdf.ts';
 import { loadState, type RatchetSessionState, saveState } from './state.ts';
 import type { RatchetPacket } from './wire.ts';
 
-/** The most messages that may be missing before the next one. A forged message can cause no more work than that. */
+/**
+ * The most messages that may be missing before the one that is opened. A forged message can't cause more work than
+ * that.
+ */
 const MAX_SKIP = 1000;
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
@@ -26,22 +29,21 @@ function dropOldest(keys: Map<string, Uint8Array>, max: number): void {
 
 export class RatchetSession {
   /**
-   * How many used keys are kept. The homeserver may deliver a message again until it is confirmed, and it has to open once
-   * more.
+   * How many used keys are kept. The homeserver may deliver a message twice before it is confirmed, and both must open.
    */
   static readonly RECENT_MAX = 64;
   static readonly SKIPPED_MAX = 300;
 
-  /** Own current key pair, and the peer's current public key. */
+  /** This side's present key pair, and the peer's present public key. */
   DHs: DhPair | null = null;
   DHr: Uint8Array | null = null;
   RK: Uint8Array | null = null;
-  /** Sending and receiving chain keys, with the number of messages each has carried. */
+  /** The chain keys for sending and receiving, with the number of messages that each has carried. */
   CKs: Uint8Array | null = null;
   CKr: Uint8Array | null = null;
   Ns = 0;
   Nr = 0;
-  /** Length of the sending chain before the current one. */
+  /** How many messages the last sending chain had carried. */
   PN = 0;
   /**
    * Message keys by their ids, the oldest first: `skipped` for messages that have yet to come, `recent` for those opened last.
@@ -59,7 +61,7 @@ export class RatchetSession {
     return session;
   }
 
-  /** The side that gets the first message. It can't encrypt before it has opened that. */
+  /** Makes the session of the side that gets the first message. It can't encrypt before it has opened that message. */
   static responder(sk: Uint8Array, bobSignedPreKeyPair: DhPair): RatchetSession {
     const session = new RatchetSession();
     session.DHs = bobSignedPreKeyPair;
@@ -86,7 +88,7 @@ export class RatchetSession {
     return { header, nonce, ciphertext };
   }
 
-  /** On any failure the session stays as it was. */
+  /** Opens a message. If that fails, the session stays as it was. */
   decrypt(message: RatchetPacket, associatedData?: Uint8Array): string {
     const { DHs, DHr, RK, CKs, CKr, Ns, Nr, PN, skipped } = this;
     try {

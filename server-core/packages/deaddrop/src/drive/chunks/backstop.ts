@@ -10,7 +10,9 @@ import { type Chunk, checkedChunk, type Log } from '../types.ts';
 const FILE = /^([0-9a-f]{64})\.bin$/;
 const HALF_WRITTEN = /^[0-9a-f]{64}\.[0-9a-f]+\.tmp$/;
 
-/** A node leaves 2 % of its disk free, but no more than this: it must still be able to note whose chunks it has. */
+/**
+ * How much of its disk a node leaves free: 2 %, but no more than this. It needs the room to note whose chunks it has.
+ */
 const RESERVE_BYTES = 512 * 1024 * 1024;
 const ROOM_MS = 1000;
 
@@ -21,7 +23,9 @@ export class Backstop {
   bytes = 0;
   count = 0;
   readonly #log: Log;
-  /** Writes and removals of a chunk's file take turns, else an upload is confirmed whose file is just being removed. */
+  /**
+   * Writing and removing a chunk's file take turns. Otherwise an upload could be confirmed while its file is removed.
+   */
   readonly #inTurn = inTurnByName();
   /** How many bytes the disk could still take at the time `at`. */
   #room = { at: 0, bytes: 0 };
@@ -48,7 +52,7 @@ export class Backstop {
 
   has = (chunkId: string): boolean => existsSync(this.#path(chunkId));
 
-  /** True when the chunk is written; safe once `synced` has resolved. A full or failing disk gives false. */
+  /** Writes a chunk. It survives a power cut once `synced` has resolved. False when the disk is full or failing. */
   put = (chunk: Chunk): Promise<boolean> => this.#inTurn(chunk.id, () => this.#put(chunk)).catch(() => false);
 
   /** Reads a chunk. A file that no longer matches its id is removed, so that the next upload or copy replaces it. */
@@ -56,7 +60,7 @@ export class Backstop {
     const chunk = await this.#read(chunkId);
     if (chunk !== 'rotten') return chunk;
     return this.#inTurn(chunkId.toLowerCase(), async () => {
-      // An upload may have replaced the damaged file meanwhile.
+      // An upload may have replaced the damaged file by now.
       const present = await this.#read(chunkId);
       if (present !== 'rotten') return present;
       this.#log(`[drive] испорченный файл чанка ${chunkId.slice(0, 12)}… удалён`);
@@ -65,7 +69,9 @@ export class Backstop {
     });
   }
 
-  /** False when the file could not be removed, or when `isNeeded` says at the last moment that it must stay. */
+  /**
+   * Removes a chunk. False when that has failed, or when `isNeeded` says at the last moment that the chunk must stay.
+   */
   delete = (chunkId: string, isNeeded = () => false): Promise<boolean> =>
     this.#inTurn(chunkId.toLowerCase(), async () => !isNeeded() && this.#delete(chunkId));
 
@@ -113,7 +119,7 @@ export class Backstop {
     if (existsSync(path)) {
       const held = await readFile(path).catch(() => undefined);
       if (held?.equals(bytes)) {
-        // A clean-up removes old files, so another upload renews the file's date.
+        // Clean-ups remove old files. So a repeated upload renews the file's date.
         const now = new Date();
         await utimes(path, now, now).catch(() => {});
         return true;
@@ -123,7 +129,7 @@ export class Backstop {
     const room = bytes.length;
     if (this.cap > 0 && this.bytes + room > this.cap) return false;
     if (!(await this.#fits(room))) return false;
-    // Counted before the write, so that uploads at the same time can't exceed the limit together.
+    // The bytes are counted before they are written. Otherwise several uploads at once could exceed the limit together.
     this.#count(room, 1);
     const temporary = join(this.dir, `${id}.${randomHex(6)}.tmp`);
     try {

@@ -5,15 +5,15 @@ import { type Chunk, checkedChunk, isChunkId } from '../types.ts';
 import { READ_AT_ONCE } from '../workers/connection.ts';
 import type { WorkerEntry } from '../workers/workers.ts';
 
-/** The error when a drive that may have the chunk didn't answer: the caller must not take the chunk for lost. */
+/** Raised when a drive that may have the chunk didn't answer. The caller must not take the chunk for lost. */
 const noAnswer = () => new AppError('no-answer', { status: 503 });
 
 export type ChunkAccess = ReturnType<typeof createChunkAccess>;
 
 export function createChunkAccess(hub: HubState) {
   /**
-   * Reads a chunk. Undefined when no drive here has it; throws when one that may have it didn't answer. `turn` is
-   * waited for before all drives are asked: there may be hundreds, and strangers can ask for chunks that don't exist.
+   * Reads a chunk. Undefined when no drive here has it; throws when one that may have it didn't answer. Before it asks
+   * all drives, it waits for `turn`: there may be hundreds, and strangers can ask for chunks that don't exist.
    */
   async function get(chunkId: string, turn = async () => {}): Promise<Chunk | undefined> {
     if (!isChunkId(chunkId)) return undefined;
@@ -26,7 +26,7 @@ export function createChunkAccess(hub: HubState) {
     async function readFrom(entry: WorkerEntry): Promise<Chunk | undefined> {
       const askedAt = performance.now();
       async function readNow(): Promise<Chunk | undefined> {
-        // The turn came so late that the caller has given up.
+        // The drive's turn came so late that the caller has given up.
         if (performance.now() - askedAt > hub.timing.REQ_TIMEOUT) throw noAnswer();
         found ??= await read(entry, id);
         return found;
@@ -46,7 +46,10 @@ export function createChunkAccess(hub: HubState) {
     return found;
   }
 
-  /** Whether a chunk is here, without reading it. A drive that has confirmed it and stayed connected is believed. */
+  /**
+   * Whether a chunk is here, without reading it. A drive that has confirmed it is believed for as long as it stays
+   * connected.
+   */
   async function have(chunkId: string): Promise<boolean> {
     if (!isChunkId(chunkId)) return false;
     const id = chunkId.toLowerCase();
@@ -58,7 +61,7 @@ export function createChunkAccess(hub: HubState) {
     return false;
   }
 
-  /** How many copies of a chunk this node knows of, with those on other nodes' drives. */
+  /** How many copies of a chunk this node knows of, including those on other nodes' drives. */
   function copies(chunkId: string): number {
     const id = chunkId.toLowerCase();
     const { backstop, holders, catalog, fleet } = hub;
@@ -67,7 +70,7 @@ export function createChunkAccess(hub: HubState) {
     return drives.size + (isChunkId(id) && backstop?.has(id) ? 1 : 0);
   }
 
-  /** Asks drives for the hash of a part of the chunk. Returns the first answer, which nobody has checked. */
+  /** Asks drives for the hash of a part of the chunk. Returns the first answer, without checking it. */
   async function audit(
     chunkId: string,
     offset: number,
@@ -104,7 +107,10 @@ export function createChunkAccess(hub: HubState) {
     return answer && answer.has === true;
   }
 
-  /** Whether a drive that should have the chunk is away and may come back, as all drives do after the node's restart. */
+  /**
+   * Whether a drive that should have the chunk is away and may come back. After the node's restart, all drives are
+   * away.
+   */
   function isAwaited(chunkId: string): boolean {
     const { catalog, held, fleet } = hub;
     const noted = held.of(chunkId).flatMap(({ drives }) => drives);
@@ -153,7 +159,7 @@ export function createChunkAccess(hub: HubState) {
   return { get, have, copies, audit, read };
 }
 
-/** The first answer that is not false or undefined; nothing when there is none. */
+/** The first answer that is not false or undefined. Undefined when there is none. */
 function firstTrue<T>(answers: readonly Promise<T>[]): Promise<T | undefined> {
   return Promise.any(
     answers.map(async (answer) => {

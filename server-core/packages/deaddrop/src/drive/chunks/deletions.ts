@@ -7,7 +7,7 @@ import { dropCopy } from './placement.ts';
 const PARALLEL = 16;
 const LOOKS_A_TURN = 500;
 
-/** Drives that may have a copy, and since when each is waited for. */
+/** The drives that may have a copy of a chunk, each with the time since which it is waited for. */
 type Waiting = Map<string, FormerDrive>;
 
 export type Deletions = ReturnType<typeof createDeletions>;
@@ -16,12 +16,12 @@ export function createDeletions(hub: HubState) {
   /** Chunks whose deletion has not begun yet, the oldest first. */
   const waiting = new Map<string, PromiseWithResolvers<void>>();
   const running = new Map<string, Promise<void>>();
-  /** Chunks whose connected drives were told to delete them a moment ago, with the drives that are still to be told. */
+  /** Chunks that the connected drives have just been told to delete, each with the drives that are still to be told. */
   let told = new Map<string, Waiting>();
-  /** For each chunk: since when a drive that seems to be present could not be told to delete it. */
+  /** By chunk, the time since which a drive that seems to be present could not be told to delete it. */
   const unheard = new Map<string, number>();
 
-  /** Begins to delete a chunk. It no longer counts from now on, and its copies are removed soon. */
+  /** Begins to delete a chunk. It counts as gone at once, and its copies are removed soon. */
   function begin(chunkId: string): void {
     hub.catalog.leave(chunkId);
     told.delete(chunkId);
@@ -30,8 +30,8 @@ export function createDeletions(hub: HubState) {
   }
 
   /**
-   * Ends the deletion of a chunk that is uploaded again: else it would remove the new copies too. The upload waits for
-   * this deletion only, and not for the thousands that may be waiting.
+   * Waits for the end of a chunk's deletion before the chunk is stored again. Otherwise the new copies would be
+   * removed, too. Thousands of other chunks may be waiting; this one is deleted first.
    */
   async function endOf(chunkId: string): Promise<void> {
     const asked = waiting.get(chunkId);
@@ -40,7 +40,7 @@ export function createDeletions(hub: HubState) {
     hub.catalog.forget(chunkId);
   }
 
-  /** Goes on with deletions that a restart has interrupted, and with those on drives that have come back. */
+  /** Goes on with deletions that a restart has interrupted, and tells drives that have come back. */
   async function look(): Promise<void> {
     const { catalog, fleet } = hub;
     const before = told;
@@ -70,7 +70,7 @@ export function createDeletions(hub: HubState) {
     if (!asked || running.has(chunkId)) return;
     waiting.delete(chunkId);
     const work = remove(chunkId)
-      // After a failure the chunk is still in the catalogue, and the next look tries again.
+      // If the deletion fails, the chunk stays in the catalogue, and the next `look` tries again.
       .catch(() => {})
       .finally(() => {
         running.delete(chunkId);
@@ -92,7 +92,7 @@ export function createDeletions(hub: HubState) {
     if (isGone) told.set(chunkId, drives);
   }
 
-  /** Whether a drive could not be told for so long that this node gives up: each further try costs a request. */
+  /** Whether this node gives up on a drive that could not be told for long. Each further try would cost a request. */
   function isGivenUp(chunkId: string): boolean {
     const since = unheard.get(chunkId) ?? Date.now();
     unheard.set(chunkId, since);

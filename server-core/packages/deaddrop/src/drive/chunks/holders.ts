@@ -1,11 +1,14 @@
 /** Notes which drives, of those connected to this node, have confirmed a copy of a chunk. */
 import type { Stay } from '../workers/workers.ts';
 
-/** The most chunks that are noted. For a forgotten one the drives are asked again. */
+/** The most chunks that are noted. About the others, the drives are asked again. */
 const MAX_CHUNKS = 1_000_000;
 
 export class Holders {
-  /** Copies count for one stay of a drive. When it leaves, all of them end without a search. */
+  /**
+   * By chunk, the drives that have confirmed a copy. When a drive leaves, its stay is over, and none of its copies
+   * counts any more.
+   */
   readonly #stays = new Map<string, readonly Stay[]>();
 
   get size(): number {

@@ -6,8 +6,8 @@ import type { Chunk, FleetCandidate } from '../types.ts';
 import type { Deletions } from './deletions.ts';
 
 /**
- * Chooses drives in different failure zones. A full or silent drive is taken only when no other is left: alone in its
- * zone it would otherwise be chosen for every chunk, and fail each time.
+ * Chooses drives in different failure zones. Full and silent drives are taken only when no others are left. A full
+ * drive that is alone in its zone would otherwise be chosen for every chunk, and fail each time.
  */
 export function pickTargets(
   { id, size }: { id: string; size: number },
@@ -22,7 +22,7 @@ export function pickTargets(
   return [...picks, ...zonedPick(id, others, count - picks.length, [...holders, ...picks])];
 }
 
-/** Stores a copy on a drive. Returns the drive that has taken it: another node may choose a different one. */
+/** Stores a copy on a drive. Returns the drive that has taken it, as another node may choose a different one. */
 export async function sendCopy(
   { workers, peers }: HubState,
   chunk: Chunk,
@@ -33,7 +33,7 @@ export async function sendCopy(
   return (await workers.put(id, chunk)) ? id : undefined;
 }
 
-/** Deletes a copy. False when the drive was not reached: it would keep the copy for ever. */
+/** Deletes a copy from a drive. False when the drive was not reached, and so still has the copy. */
 export async function dropCopy(
   { workers, holders, peers, held, notary }: HubState,
   chunkId: string,
@@ -41,7 +41,7 @@ export async function dropCopy(
 ): Promise<boolean> {
   if (!local) return peers.deleteReplica(endpoint, chunkId, id, notary.drop(chunkId, id));
   holders.remove(chunkId, id);
-  // The copy stays when another node counts on it.
+  // The drive keeps the copy while another node counts on it.
   return held.of(chunkId).some(({ drives }) => drives.includes(id)) || workers.delete(id, chunkId);
 }
 
@@ -52,7 +52,7 @@ export interface PutOptions {
   pin?: string | undefined;
 }
 
-/** Takes an uploaded chunk. From now on this node coordinates it: it sees to it that there are enough copies. */
+/** Takes an uploaded chunk. From now on this node is its coordinator, and sees to it that there are enough copies. */
 export async function coordinate(
   hub: HubState,
   deletions: Deletions,
@@ -63,7 +63,8 @@ export async function coordinate(
   const { attribution, backstop, catalog, nodeId, workers } = hub;
   const { rf } = hub.economy;
   if (!catalog.get(id) && catalog.isFull) throw new AppError('store-full', { status: 503 });
-  // The owner is noted before the chunk is stored: the last owner may be giving the same chunk back at this moment.
+  // The owner is noted before the chunk is stored. The last owner may be giving it back at this moment, and it would be
+  // deleted.
   const name = owner && attribution.attribute(id, owner, bytes.length);
   await deletions.endOf(id);
 
@@ -75,20 +76,23 @@ export async function coordinate(
     failureOf(attribution.commit()),
   ]);
   if (local || placed.length > 0 || !isNew) remember(hub, chunk, placed, missed);
-  // Without a saved catalogue nobody would know after a crash which drives to tell when the owner gives the chunk back.
+  // The catalogue is saved before the upload is confirmed. After a crash, only the catalogue tells which drives have
+  // the chunk.
   const [unlisted] = await Promise.all([failureOf(catalog.commit()), local && backstop?.synced()]);
-  // If only the catalogue fails, the owner's record and this node's own file are enough to find and heal the chunk.
+  // If only the catalogue can't be saved, the upload still counts: with the owner's record and this node's own file,
+  // the chunk can be found and healed.
   const failure = unowned ?? (local && owner ? undefined : unlisted);
 
   const own = workers.live().map(({ driveId }) => driveId);
   const stored = placed.length + (local ? 1 : 0);
-  // The upload has failed, so it must not count for the owner.
+  // A failed upload must not count for the owner.
   if ((stored === 0 || failure) && name) {
     attribution.release(id, name);
     attribution.commitSoon();
   }
   if (failure) {
-    // The caller now uploads to another node. Without a deletion these copies would stay on the drives for ever.
+    // The client now uploads to another node. So the copies here are deleted, or they would stay on the drives for
+    // ever.
     if (isNew && !attribution.has(id)) deletions.delete(id);
     throw failure;
   }
@@ -106,7 +110,9 @@ export async function coordinate(
   };
 }
 
-/** An upload fails when its records can't be saved: after a restart nobody would heal the chunk or know its owner. */
+/**
+ * The error of an upload whose records can't be saved. After a restart nobody would heal its chunk or know the owner.
+ */
 const failureOf = (commit: Promise<void>): Promise<AppError | undefined> =>
   commit.then(
     () => undefined,
@@ -136,7 +142,7 @@ async function placeAcrossFleet(hub: HubState, chunk: Chunk, isPinned: boolean) 
       if (drive) confirmed.add(drive);
     }),
   );
-  // A drive on a slow line may have the copy though it has not confirmed it, so it is noted as well.
+  // A drive on a slow line may have stored the copy without confirming it. So it is noted as well.
   return { placed: [...confirmed], missed: drives.filter((id) => !confirmed.has(id)) };
 }
 
@@ -149,7 +155,7 @@ function remember(
   const former = catalog.get(id)?.targets ?? [];
   const live = new Set(fleet.entries().map((drive) => drive.id));
   catalog.set(id, { targets: [], ...catalog.get(id), size: bytes.length });
-  // Absent drives stay in the record: one of them may have the only copy.
+  // Absent drives stay in the chunk's record, as one of them may have the only copy.
   const away = former.filter((drive) => !live.has(drive));
   catalog.move(id, placed, away);
   // An unconfirmed copy is noted as doubtful. Healing deletes it once there are enough others.

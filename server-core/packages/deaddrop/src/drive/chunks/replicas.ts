@@ -8,7 +8,7 @@ import type { ChunkAccess } from './chunk-access.ts';
 
 const MAX_SOURCES = 8;
 
-/** `bytes` is the size of the chunk that `pull` has fetched. */
+/** The answer to a node that wants a copy stored here. `bytes` is the size of the chunk that `pull` has fetched. */
 export type CopyAnswer =
   { ok: true; driveId: string; bytes?: number } | { ok: false; reason: string; bytes?: number };
 
@@ -25,7 +25,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return chunk ? store(chunk, driveId, noteIn(note, chunk.id)) : { ok: false, reason: 'hash' };
   }
 
-  /** Fetches a copy from the nodes that have one, so that the chunk's coordinator need not send it. */
+  /** Fetches a copy from other nodes that have one. So the chunk's coordinator need not send it. */
   async function pull(
     chunkId: string,
     from: readonly unknown[],
@@ -39,7 +39,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     const sources = new Set(from.slice(0, MAX_SOURCES).map((url) => webEndpoint(url)));
     const here = await ownCopy(id, sources.has(webEndpoint(publicUrl)));
     if (here) return { ...(await store(here, driveId, note)), bytes: here.bytes.length };
-    // Without a drive the chunk could not be stored, and strangers could have it fetched for nothing.
+    // Without a drive here, the chunk could not be stored. Strangers could make this node fetch chunks for nothing.
     if (workers.live().length === 0) return { ok: false, reason: 'no-source' };
     for (const source of sources) {
       if (!source || source === webEndpoint(publicUrl)) continue;
@@ -50,8 +50,9 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
   }
 
   /**
-   * Deletes the copy on one drive, by a signed order. Other programs' nodes don't sign, and mean all copies that this
-   * node has taken. A copy stays if another coordinator counts on it, or if this node itself coordinates the chunk.
+   * Deletes the copy on one drive, by a coordinator's signed order. An unsigned order comes from a node of another
+   * program, and is for all copies that this node has taken. A copy stays if another coordinator counts on it, or if
+   * this node itself coordinates the chunk.
    */
   async function remove(
     chunkId: string,
@@ -78,14 +79,15 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     }
     if (note) for (const one of notes) if (!others.includes(one)) shortenNote(id, one.node, given);
     if (!catalog.get(id) && !attribution.has(id) && !attribution.isDamaged) await backstop?.delete(id);
-    // An absent drive may come back, here or at another node. So the coordinator is told to ask again.
+    // An absent drive may come back with its copy, here or at another node. So the coordinator is told to ask again.
     const isAway = given.some((drive) => !workers.entries.has(drive) && hub.clock.inGrace(drive, Date.now()));
     return isAway ? { ok: false, reason: 'away' } : { ok: true };
   }
 
   /**
-   * Takes drives out of a coordinator's note. The note stays while it names another drive that is here or may come back:
-   * after a restart nothing else tells that the coordinator counts on that drive's copy.
+   * Takes drives out of the note that a coordinator has left for a chunk. The note stays while it names another drive
+   * that is here or may come back: after a restart, only the note tells that the coordinator counts on that drive's
+   * copy.
    */
   function shortenNote(chunkId: string, node: string, given: readonly string[]): void {
     const { held, workers, fleet } = hub;
@@ -96,7 +98,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     else held.remove(chunkId, node);
   }
 
-  /** Looks for a copy on this node. Its drives are asked only if the coordinator says that one of them has the chunk. */
+  /** Looks for a copy on this node. Its drives are asked only if the coordinator has named this node as a source. */
   function ownCopy(chunkId: string, isNamed: boolean): Promise<Chunk | undefined> {
     if (!isNamed) return Promise.resolve(hub.backstop?.get(chunkId));
     return access.get(chunkId).catch(() => undefined);
@@ -112,7 +114,8 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     const { workers, holders } = hub;
     let taken = driveId?.toLowerCase() ?? '';
     if (!(await workers.put(taken, chunk))) {
-      // Drives with a copy are left out: one of them would confirm it again, and the coordinator would count two copies.
+      // Drives that have a copy are left out. One of them would confirm it again, and the coordinator would count two
+      // copies.
       const free = workers
         .live()
         .filter((entry) => entry.driveId !== taken && !holders.has(chunk.id, entry.driveId));
@@ -127,7 +130,7 @@ export function createReplicas(hub: HubState, access: ChunkAccess) {
     return { ok: true, driveId: taken };
   }
 
-  /** Reads another coordinator's note. */
+  /** Reads the note that a coordinator sends with a copy. One of this node itself is ignored. */
   function noteIn(text: unknown, chunkId: string): Note | undefined {
     const note = readNote(text, 'keep', chunkId);
     return note?.node === hub.nodeId ? undefined : note;

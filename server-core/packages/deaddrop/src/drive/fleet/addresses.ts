@@ -1,4 +1,4 @@
-/** Tells from a drive's address in which network it stands. */
+/** Tells from a drive's address in which network the drive is. */
 import { isIP } from 'node:net';
 import { withoutMapping } from '@tarvesk/network';
 
@@ -12,7 +12,7 @@ export function ipZone(address: string): string {
   return text.includes(':') ? `ip6:${groupsOf(text).join(':')}` : '';
 }
 
-/** The part of a volunteer's address that other nodes learn: enough for `ipZone`, too little to find him. */
+/** The part of a volunteer's address that other nodes are told. It names his network, but is too little to find him. */
 export function networkPart(address: string): string {
   const text = withoutMapping(address);
   if (isIP(text) === 4) return text.replace(/\d+$/, '0');
@@ -23,11 +23,11 @@ export interface Located {
   zone: string;
   addr: string;
   endpoint: string;
-  /** The network in which this node itself has seen the drive, or the drive's node. Nobody can invent it. */
+  /** The network in which this node has seen the drive, or the drive's node. No drive can claim another one. */
   site: string;
 }
 
-/** The failure domain of a drive: what its operator says, else its network, else its node. */
+/** The zone in which drives are likely to fail together: what the operator says, else the network, else the node. */
 export function driveZone(drive: Located | undefined): string {
   if (!drive) return '?';
   if (drive.zone) return `z:${drive.zone.slice(0, 48)}`;

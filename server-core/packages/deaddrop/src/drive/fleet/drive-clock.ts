@@ -34,7 +34,7 @@ export class DriveClock {
   readonly inGrace = (driveId: string, now: number): boolean => {
     if (this.maintenanceEnd(driveId, now) > 0) return true;
     const seen = this.#seen.get(driveId);
-    // The drive was seen while the clock was ahead. The waiting begins anew.
+    // The drive was last seen while this node's clock was ahead. So the waiting begins anew.
     if (seen !== undefined && seen > Date.now()) this.#seen.set(driveId, now);
     return seen !== undefined && now - seen < this.#graceMs;
   };
