@@ -1,4 +1,7 @@
-/** The adapter that ships. The only module of the main processes that knows Electron. */
+/**
+ * Windows, tray and bridge by Electron, as released programs use them. No other module of the main processes knows
+ * Electron.
+ */
 import { pathToFileURL } from 'node:url';
 import {
   app,
@@ -24,10 +27,11 @@ export function createElectronShell(): DesktopShell {
   app.on('before-quit', () => {
     ending ??= Promise.allSettled(ends.map((end) => end()));
   });
-  // The windows are gone by now, and what they belonged to still finishes its work.
+  // All windows are closed now. The process goes on until the listeners of `onBeforeQuit` have finished their work.
   app.on('will-quit', (event) => {
     event.preventDefault();
-    // Whoever starts the program again now must not find it "running".
+    // A user may start the program again from now on. Otherwise the ending process would count as running, and no
+    // window would open.
     app.releaseSingleInstanceLock();
     void Promise.resolve(ending).finally(() => app.exit(0));
   });
@@ -36,7 +40,8 @@ export function createElectronShell(): DesktopShell {
     platform,
     appVersion: app.getVersion(),
     userDataDir: app.getPath('userData'),
-    // MacOS starts programs at login without arguments, and tells it only once it is ready.
+    // On macOS, only a program that is ready learns whether it was started at login. So this is found out when somebody
+    // asks.
     get startedHidden() {
       return process.argv.includes(HIDDEN) || app.getLoginItemSettings().wasOpenedAtLogin;
     },
@@ -51,7 +56,7 @@ export function createElectronShell(): DesktopShell {
     },
     setDockIcon: (file) => app.dock?.setIcon(file),
     setLoginItem(on) {
-      // During development it would start Electron alone.
+      // During development the system would start Electron without the program.
       if (!app.isPackaged) return;
       if (platform === 'linux') setLinuxLoginItem(app.getName(), on && [launcher(), HIDDEN]);
       else app.setLoginItemSettings({ openAtLogin: on, args: [HIDDEN] });
@@ -66,7 +71,8 @@ export function createElectronShell(): DesktopShell {
 
     handle(operation, answer) {
       ipcMain.handle(operation, (event, argument) => {
-        // A window can't leave the program's own page; a frame inside it could show anything.
+        // Frames in a window get no answer, since they could show any page. The window itself can't leave the program's
+        // own page.
         if (event.senderFrame?.parent) throw new Error('not for frames');
         return answer(argument);
       });
@@ -86,7 +92,7 @@ export function createElectronShell(): DesktopShell {
   };
 }
 
-/** An AppImage runs from a folder that is gone at the next start. */
+/** The program's file for later starts. An AppImage runs from a temporary folder, which is gone by then. */
 const launcher = (): string => process.env.APPIMAGE ?? process.execPath;
 
 function titleBar({ ownTitleBar }: WindowOptions): BrowserWindowConstructorOptions {
@@ -118,7 +124,7 @@ function openWindow(options: WindowOptions): ShellWindow {
     },
   });
   const { webContents } = window;
-  // Nothing but the program's own page ever gets its bridge.
+  // A window shows the program's own page only, since any page in it would get the bridge to the program.
   webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   webContents.on('will-navigate', (event) => {
     if (event.url !== pathToFileURL(page).href) event.preventDefault();

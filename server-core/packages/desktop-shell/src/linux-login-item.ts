@@ -1,17 +1,17 @@
-/** A start at login on Linux desktops: a file in the folder that all of them read. */
+/** Starts a program at login on Linux, by a file in the folder that all desktops read. */
 import { mkdirSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@tarvesk/platform/atomic-file';
 
-/** As the format of these files wants an argument; a "%" would be a field of its own there. */
+/** Writes an argument as these files need it. A single "%" would have a meaning of its own there. */
 const quoted = (argument: string): string =>
   `"${argument
     .replace(/[\\"`$]/g, '\\$&')
     .replaceAll('\\', '\\\\')
     .replaceAll('%', '%%')}"`;
 
-/** `command` is false to start it no longer. */
+/** `command` is run at each login. With false the program is no longer started. */
 export function setLinuxLoginItem(
   name: string,
   command: readonly string[] | false,

@@ -1,8 +1,11 @@
-/** What the desktop programs use of the system's windows: one adapter that ships stands behind it, and one for tests. */
+/**
+ * What desktop programs use of the system's windows, tray and bridge. Released programs have one implementation, and
+ * tests have others.
+ */
 
 export interface WindowOptions {
   readonly title: string;
-  /** The local page, and the script that gives it its bridge. */
+  /** `page` is a local file. The script `preload` gives the page its bridge to the program. */
   readonly page: string;
   readonly preload?: string;
   readonly width: number;
@@ -10,11 +13,11 @@ export interface WindowOptions {
   readonly minWidth?: number;
   readonly minHeight?: number;
   readonly icon?: string | null;
-  /** Seen before the page is. */
+  /** The colour of the window until its page is shown. */
   readonly background?: string;
-  /** The page draws its own title bar; the system lays the window's buttons over it in these colours. */
+  /** The page draws its own title bar. The system lays the window's buttons over it, in these colours. */
   readonly ownTitleBar?: { readonly color: string; readonly symbolColor: string; readonly height: number };
-  /** False: it stays hidden until `show`. */
+  /** False keeps the window hidden until `show` is called. */
   readonly show?: boolean;
 }
 
@@ -23,9 +26,9 @@ export interface ShellWindow {
   hide(): void;
   minimize(): void;
   isDestroyed(): boolean;
-  /** Tells the page something. */
+  /** Sends a notice to the page. */
   send(notice: string, data: unknown): void;
-  /** Asked each time somebody closes the window. */
+  /** `decide` is called each time somebody closes the window, and says what happens to it. */
   onCloseRequest(decide: () => 'close' | 'hide' | 'minimize'): void;
   onLoaded(done: () => void): void;
 }
@@ -46,7 +49,7 @@ export interface ShellTray {
 
 export interface TrayImage {
   readonly file: string;
-  /** Shown so many points wide and high; as it is without it. */
+  /** The picture's width and height in points. Without a size the picture is shown as it is. */
   readonly size?: number;
 }
 
@@ -54,37 +57,39 @@ export interface DesktopShell {
   readonly platform: NodeJS.Platform;
   readonly appVersion: string;
   readonly userDataDir: string;
-  /** The system started the program at login, and nobody has asked to see it yet. */
+  /** Whether the system started the program at login, so that it begins without an open window. */
   readonly startedHidden: boolean;
 
-  /** False when another instance runs; that one hears of this start. */
+  /** Whether this is the program's only instance. If not, `onSecond` is called in the instance that runs already. */
   singleInstance(onSecond: () => void): boolean;
   whenReady(): Promise<void>;
   useDarkTheme(): void;
   setDockIcon(file: string): void;
-  /** Whether the program starts at login, hidden where the system can do that. */
+  /** Sets whether the program starts at login. Where the system can do that, it starts hidden. */
   setLoginItem(on: boolean): void;
 
   openWindow(options: WindowOptions): ShellWindow;
-  /** Null where the system has no tray. */
+  /** Makes a tray icon. Null where the system has no tray. */
   createTray(image: TrayImage | null, tip: string): ShellTray | null;
-  /** Null for a file that is missing or no image. */
+  /** The size of an image. Null when the file is missing or is no image. */
   imageSize(file: string): { width: number; height: number } | null;
 
-  /** Answers what the page asks. */
+  /** `answer` gets the page's requests for this operation, and returns the reply. */
   handle(operation: string, answer: (argument: unknown) => unknown): void;
-  /** With the program that the system keeps for it. */
+  /** Opens a file or folder with the program that the system keeps for it. */
   openPath(path: string): Promise<void>;
   openExternal(url: string): Promise<void>;
 
   onActivate(activated: () => void): void;
-  /** The process ends once the work of every listener is done; its windows are closed by then. */
+  /**
+   * Adds work for the end of the program. The process ends once all such work is done, after its windows are closed.
+   */
   onBeforeQuit(quitting: () => unknown): void;
   onAllWindowsClosed(closed: () => void): void;
-  /** The ordinary way, which windows and listeners take part in. */
+  /** Ends the program: closes its windows and waits for the listeners of `onBeforeQuit`. */
   quit(): void;
-  /** At once. */
+  /** Ends the program at once, without waiting for anything. */
   exit(code: number): void;
-  /** Starts the program again once this process has ended; `execPath` when another file takes its place. */
+  /** Starts the program again once this process has ended. With `execPath`, that file is started instead. */
   relaunch(execPath?: string): void;
 }

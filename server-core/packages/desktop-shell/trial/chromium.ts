@@ -1,6 +1,6 @@
 /**
- * Opens the programs' pages in an installed Chromium, with the same files and the same preload script as the shell that
- * ships. Page and program talk over the browser's own pipe: no port is open that others could use.
+ * Shows the programs' pages in an installed Chromium, for development and tests. The files are those of a release. Page
+ * and program talk over the browser's own pipe, so no port is open to others.
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
@@ -18,7 +18,7 @@ export interface ChromiumOptions extends RecordedOptions {
   readonly timezoneId?: string;
 }
 
-/** What the preload script gets in place of Electron. Runs in the page. */
+/** Stands for Electron in the preload script. This text runs in the page. */
 const BRIDGE = `
 const heard = new Map();
 globalThis.__notice = (channel, data) => heard.get(channel)?.forEach((listener) => listener({}, data));
@@ -38,7 +38,7 @@ const withBridge = (preload: string): string =>
 export async function createChromiumShell(options: ChromiumOptions) {
   const { headless = true, locale = 'en-US', timezoneId = 'Europe/Berlin' } = options;
   const browser: Browser = await chromium.launch({
-    // On other systems the browser's maker says where it is; Windows always has this one.
+    // Without a Chromium at one of the usual paths, another installed browser is used. Windows always has Edge.
     ...(CHROMIUM
       ? { executablePath: CHROMIUM }
       : { channel: process.platform === 'win32' ? 'msedge' : 'chrome' }),
@@ -63,7 +63,7 @@ export async function createChromiumShell(options: ChromiumOptions) {
     });
     const address = pathToFileURL(file).href;
     await page.exposeBinding('__ask', ({ frame }, operation: string, argument?: unknown) => {
-      // This browser's window can be led to any other page.
+      // Only the program's own page gets answers. Unlike a released window, this one can be led to other pages.
       if (frame.url() !== address) throw new Error('not for other pages');
       return recorded.ask(operation, argument);
     });
@@ -89,7 +89,7 @@ export async function createChromiumShell(options: ChromiumOptions) {
       page
         .then((opened) => opened.evaluate(`globalThis.__notice(${given})`))
         .catch(() => {
-          // The window closed in the meantime.
+          // The window was closed before the notice arrived.
         });
     };
     return frame;
@@ -97,9 +97,9 @@ export async function createChromiumShell(options: ChromiumOptions) {
 
   return {
     ...recorded,
-    /** What went wrong in the pages. */
+    /** Errors of the pages, both uncaught ones and those in the console. */
     faults,
-    /** Of the present window. */
+    /** The page of the open window. */
     page: (): Promise<Page> => shown.promise,
   };
 }

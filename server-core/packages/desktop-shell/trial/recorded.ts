@@ -1,13 +1,13 @@
-/** A shell without a screen: it remembers what a program does with it, and does what a user would. */
+/** A shell without a screen, for tests. It remembers what a program does with it, and does what a user would. */
 import type { DesktopShell, MenuItem, ShellWindow, TrayImage, WindowOptions } from '../src/types.ts';
 
 export interface RecordedOptions
   extends Partial<Pick<DesktopShell, 'platform' | 'appVersion' | 'startedHidden'>> {
   readonly userDataDir: string;
-  /** False: another instance runs. */
+  /** False when another instance of the program counts as running. */
   readonly first?: boolean;
   readonly hasTray?: boolean;
-  /** The process ended. */
+  /** Called when the program ends. */
   readonly onExit?: (code: number) => void;
 }
 
@@ -15,7 +15,7 @@ export interface RecordedWindow extends ShellWindow {
   readonly options: WindowOptions;
   readonly state: 'shown' | 'hidden' | 'minimized' | 'destroyed';
   readonly sent: readonly (readonly [notice: string, data: unknown])[];
-  /** As by the button of the window. */
+  /** Closes the window, as its button does. */
   close(): void;
   load(): void;
 }
@@ -126,13 +126,13 @@ export function createRecordedShell(options: RecordedOptions) {
     listeners,
     startsAtLogin: () => loginItem,
     ask: async (operation: string, argument?: unknown) => answers.get(operation)?.(argument),
-    /** The tray's entry with that text. */
+    /** Chooses the entry with this text in the tray's menu. */
     choose(label: string): void {
       const item = tray.menu.find((candidate) => 'label' in candidate && candidate.label === label);
       if (!item || !('label' in item)) throw new Error(`the tray has no ${label}`);
       item.onClick?.();
     },
-    /** Resolves when the program has ended. */
+    /** Ends the program. Resolves when it has ended. */
     quit(): Promise<void> {
       shell.quit();
       return quit ?? Promise.resolve();

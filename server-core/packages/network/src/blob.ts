@@ -7,7 +7,10 @@ import { isSignedText, signText } from './signature.ts';
 
 const MAILBOX_SALT = utf8('tarvesk/deaddrop/mailbox/v1');
 const MAILBOX_BYTES = 16;
-/** The directory's mailbox is computed from this text in place of a recipient's key, so everybody can find it. */
+/**
+ * The mailbox for homeservers' public records is computed from this text instead of a recipient's key. So everybody can
+ * find it.
+ */
 const EVERYBODY = utf8('tarvesk/deaddrop/directory/pub');
 
 export const msgIdOf = (blob: Uint8Array): string => bytesToHex(blake3(blob));

@@ -7,7 +7,7 @@ import { isSignedText, signText } from './signature.ts';
 export interface BootstrapBundle {
   v: 1;
   seeds: readonly string[];
-  /** A bundle with a higher epoch replaces one with a lower. */
+  /** The number of the bundle. One with a higher number replaces one with a lower. */
   epoch: number;
   notAfter: number;
   sig: string;
@@ -34,7 +34,7 @@ export function makeBootstrapBundle(
 
 const isSeed = (value: unknown): value is string => typeof value === 'string' && /^https?:\/\//.test(value);
 
-/** False for a bundle that is malformed, expired or not signed by the maintainer. Never throws. */
+/** Whether the value is a bundle that the maintainer has signed and that is still valid. Never throws. */
 export function verifyBootstrapBundle(
   value: unknown,
   maintainerPub: string,

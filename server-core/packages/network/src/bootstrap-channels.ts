@@ -2,7 +2,9 @@
 import { asText, fieldsOf, listOf } from '@tarvesk/basics';
 import { b64uToBytes } from '@tarvesk/crypto/base64';
 
-/** Brings a bundle that nobody has checked yet, or nothing. May throw. */
+/**
+ * Asks one source for the network's first addresses. Gives a bundle that nobody has checked yet, or nothing. May throw.
+ */
 export type BootstrapChannel = () => Promise<unknown>;
 
 /** Sends a bounded GET and reads the reply as JSON, whatever its status. Throws when it is not JSON. */
@@ -13,7 +15,7 @@ export type FetchJson = (
 
 const DEFAULT_RESOLVER = 'https://cloudflare-dns.com/dns-query';
 
-/** A resolver gives a long TXT record as several quoted strings. They are joined here. */
+/** Joins the text of a TXT record. Resolvers give a long one as several quoted strings. */
 function textOfAnswers(reply: unknown): string {
   return listOf(fieldsOf(reply).Answer)
     .map((answer) => asText(fieldsOf(answer).data))
@@ -35,7 +37,10 @@ export function dohChannel(
   };
 }
 
-/** With `host`, an onlooker sees a request to the site in `url`, and the delivery network of both hands it to `host`. */
+/**
+ * Fetches a bundle from a web site. With `host`, onlookers see a request to the site in `url`, but the delivery network
+ * that both sites use hands the request to `host`.
+ */
 export function httpsChannel(url: string, fetchJson: FetchJson, host?: string): BootstrapChannel {
   return async () => {
     const { status, json } = await fetchJson(url, host ? { host } : {});

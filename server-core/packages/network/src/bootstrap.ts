@@ -2,7 +2,7 @@
 import { type BootstrapBundle, verifyBootstrapBundle } from './bootstrap-bundle.ts';
 import type { BootstrapChannel } from './bootstrap-channels.ts';
 
-/** Keeps the last bundle for the program's next start. Its functions may throw: `Bootstrap` goes on without it. */
+/** Keeps the newest bundle for the program's next start. When its functions throw, the program goes on without it. */
 export interface BootstrapCache {
   read(): string | undefined;
   write(text: string): void;
@@ -37,7 +37,7 @@ export class Bootstrap {
   /** Asks all channels at once and returns the addresses of the newest bundle known then. Never throws. */
   async resolve(now = Date.now()): Promise<string[]> {
     const answers = await Promise.allSettled(this.channels.map((channel) => channel()));
-    // Read after the answers have come: another call may have found a newer bundle in the meantime.
+    // The bundle is read only now. While the answers came, another call may have found a newer one.
     const before = this.#bundle;
     for (const answer of answers) {
       const found = answer.status === 'fulfilled' ? answer.value : undefined;
@@ -61,7 +61,7 @@ export class Bootstrap {
     try {
       this.#cache?.write(JSON.stringify(bundle));
     } catch {
-      // An unsaved bundle still counts until the process ends, and the next start asks the channels again.
+      // The bundle can't be saved. It counts until the process ends, and the next start asks all sources again.
     }
     this.#log(`[bootstrap] принят бандл epoch=${bundle.epoch}, сидов=${bundle.seeds.length}`);
   }

@@ -1,12 +1,12 @@
 /** Addresses of nodes and homeservers as strangers write them into their records. */
 import { textOr } from '@tarvesk/basics';
 
-/** Room for the longest host name with scheme and port. Reading a far longer one could hold up the process. */
+/** The longest address that is read: a host name with scheme and port. A far longer text could hold up the process. */
 const MAX_ENDPOINT = 270;
 
 /**
- * The address as scheme, host and port, without a slash at its end; null for anything else. With a path or a query its
- * author could choose what this program asks of any server.
+ * Reads an address of scheme, host and port, without a slash at its end. Null for anything else: with a path or a
+ * query, a stranger could choose what this program asks of any server.
  */
 export function webEndpoint(value: unknown): string | null {
   const text = textOr(value, '');

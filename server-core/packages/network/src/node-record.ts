@@ -5,7 +5,7 @@ import { isShortRecord, isSignedText, signText } from './signature.ts';
 export interface NodeRecord {
   /** The node's public key, 64 hex digits. */
   relayId: string;
-  /** Unchecked: a node may write anything here. `webEndpoint` says whether an address can be used. */
+  /** The node's addresses, unchecked: it may write anything here. `webEndpoint` says whether an address can be used. */
   endpoints: readonly unknown[];
   addedAt: number;
   /** The operator's label. Nodes with one label are likely to fail together. */

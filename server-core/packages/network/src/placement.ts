@@ -16,7 +16,7 @@ export interface PlacementCandidate {
 export const DEFAULT_COPIES = 4;
 
 const LEAST_WEIGHT = 1e-9;
-/** The largest hash. The logarithm of 1 is 0, and the score divides by it. */
+/** The largest hash. It is below 1, since the score divides by its logarithm, and that of 1 is 0. */
 const MOST = 1 - 1e-12;
 
 function unitHash(msgId: string, relayId: string): number {
@@ -29,7 +29,10 @@ function unitHash(msgId: string, relayId: string): number {
 const scoreOf = (msgId: string, { relayId, weight = 1 }: PlacementCandidate): number =>
   (weight > 0 ? weight : LEAST_WEIGHT) / -Math.log(unitHash(msgId, relayId));
 
-/** The chosen `relayId`s, the primary first. A second node of one group is taken only when groups run out. */
+/**
+ * Chooses nodes for a packet and returns their `relayId`s, the first choice first. Two nodes of one group are chosen
+ * only when there are too few groups.
+ */
 export function placement(
   msgId: string,
   nodes: readonly PlacementCandidate[],

@@ -4,7 +4,7 @@ import { nextTurn } from '@tarvesk/crypto/next-turn';
 import { sha256 } from '@tarvesk/crypto/primitives';
 
 export interface PowSearch {
-  /** How many nonces are tried. */
+  /** How many nonces are tried before the search fails. */
   limit?: number;
   /** The text of the error when no nonce is found. */
   failure?: string;
@@ -19,7 +19,7 @@ function leadingZeroBits(digest: Uint8Array): number {
   return zeros === -1 ? digest.length * 8 : zeros * 8 + Math.clz32(digest[zeros] ?? 0) - 24;
 }
 
-/** The nonce is hashed as the text that the sender sent: "007" is not "7". */
+/** Whether the sender has done the work. His nonce is hashed as the text that he sent: "007" is not "7". */
 export function powVerify(msgId: string, nonce: unknown, bits: number | undefined): boolean {
   if (!bits || bits < 0) return true;
   if (typeof nonce !== 'string' && typeof nonce !== 'number') return false;

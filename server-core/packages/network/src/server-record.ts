@@ -5,7 +5,10 @@ export interface ServerRecord {
   domain: string;
   /** Public keys as hex: `ed` checks the homeserver's signatures, and `x` seals what is sent to it. */
   keys: { ed: string; x: string };
-  /** Unchecked: a homeserver may write anything here. `webEndpoint` says whether an address can be used. */
+  /**
+   * The homeserver's addresses, unchecked: it may write anything here. `webEndpoint` says whether an address can be
+   * used.
+   */
   endpoints: readonly unknown[];
   addedAt: number;
   sig: string;
@@ -17,7 +20,10 @@ export interface ServerKeys {
   xPubHex: string;
 }
 
-/** The text under the signature: the record's fields in this order, and those of `keys` as they came. */
+/**
+ * The text that the signature covers: the record's fields in this order. Those of `keys` stay in the order in which
+ * they came.
+ */
 const signedText = ({ domain, keys, endpoints, addedAt }: Omit<ServerRecord, 'sig'>): string =>
   JSON.stringify({ domain, keys, endpoints, addedAt });
 

@@ -1,13 +1,13 @@
 /**
- * Homeservers sign their requests to other homeservers and to nodes. The signature covers path, query and body, so
- * everything that a request asks for stands there: anybody on the way could change a header.
+ * Signatures of homeservers on their requests to other homeservers and to nodes. They cover path, query and body.
+ * Whatever a request asks for must stand there, since anybody on the way could change a header.
  */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { canonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { ed25519Sign, ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 
 const FED_SIG_V = 'tarvesk-fed-v1';
-/** Stands for the receiver's domain in a request to the distributed drive, since any of its nodes may hold the chunk. */
+/** Replaces the receiver's domain in a request to the distributed drive, since any of its nodes may hold the chunk. */
 export const DRIVE_TARGET = 'tarvesk-drive';
 /** Stands in place of the body's hash when the body is raw bytes and not JSON. */
 const BYTES = '-';
@@ -43,12 +43,12 @@ interface Signer {
 interface Receiver {
   /** All names that a sender may use for the receiver: its domains, or `DRIVE_TARGET`. */
   readonly audiences: readonly string[];
-  /** How far the signature's time may be from `now`. */
+  /** How many milliseconds before or after `now` the signature may be dated. */
   readonly windowMs: number;
   readonly now: number;
 }
 
-/** A signed request that is read but not proven: `isBy` says whether the signature was made with a key. */
+/** A signed request whose signature is not checked yet. `isBy` says whether it was made with a certain key. */
 export interface OpenedRequest {
   readonly origin: string;
   readonly signedAt: number;
@@ -87,7 +87,10 @@ function readSignature(claim: unknown): FedSignature | null {
   return { o: o.toLowerCase(), ts: Number(ts), n, s };
 }
 
-/** `claim` is `_fsig` of the JSON body, or the header's text. Hashing a long body takes time, so it waits for `isBy`. */
+/**
+ * Reads a signed request. `claim` is the field `_fsig` of its JSON body or, for raw bytes, the text of a header.
+ * Hashing a long body takes time, so that is done only when `isBy` is called.
+ */
 export function openRequest(
   claim: unknown,
   request: ServerRequest,

@@ -14,10 +14,15 @@ export function isSignedText(publicHex: string, sigHex: string, text: string): b
   }
 }
 
-/** Twice the length of an ordinary record. Fifty thousand of this length must fit into a small machine's memory. */
+/**
+ * The longest record, twice the length of an ordinary one. Fifty thousand of them must fit into a small machine's
+ * memory.
+ */
 const MAX_RECORD = 1024;
 
-/** Whether a value is short enough for a record of a node or homeserver: each of them keeps the records of all. */
+/**
+ * Whether a value is short enough for the record of a node or homeserver. Every node keeps the records of all others.
+ */
 export function isShortRecord(value: unknown): value is object {
   try {
     return typeof value === 'object' && value !== null && JSON.stringify(value).length <= MAX_RECORD;

@@ -16,7 +16,7 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS gi_size ON groups (members DESC, updatedAt DESC);
 `;
 
-/** Makes texts comparable for the search. Most people type е for ё. */
+/** Makes texts comparable for the search: in lower case, and with е for ё, since most people type it so. */
 export const searchable = (text: string): string => text.toLowerCase().replaceAll('ё', 'е');
 
 export function openRegistryDatabase(path: string): Database {

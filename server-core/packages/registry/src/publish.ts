@@ -1,4 +1,4 @@
-/** Lists and withdraws groups, as their homeservers' signed records say. */
+/** Lists groups and removes them again, by the signed records of their homeservers. */
 import { DAY_MS, refusal } from '@tarvesk/basics';
 import { groupRecordFields, type VerifiedGroupRecord, verifyGroupRecord } from '@tarvesk/network';
 import type { Database } from '@tarvesk/platform';
@@ -8,7 +8,10 @@ import type { createKeyCheck } from './domain-keys.ts';
 const TTL_MS = 7 * DAY_MS;
 /** The most groups that a domain can have in the registry. */
 const MOST_GROUPS = 200;
-/** A homeserver may claim any number of members. One too large for the database would end every search that finds it. */
+/**
+ * The largest number of members that is stored. Homeservers may claim any number, and one too large for the database
+ * would break every search that finds the group.
+ */
 const MAX_MEMBERS = 10_000_000;
 
 interface PublishNeeds {
@@ -26,7 +29,7 @@ export function createPublisher({ database, assertKey, now }: PublishNeeds) {
 
   function list(record: VerifiedGroupRecord, updatedAt: number): void {
     assertRoom(record);
-    // Cuts long texts, as an honest homeserver has done already.
+    // Long texts are cut here. Most homeservers have done that already, but any may send a longer one.
     const { name, description, members, type } = groupRecordFields(record);
     database.run`INSERT INTO groups
         (roomId, domain, name, description, nameLower, descLower, members, type, updatedAt, expiresAt)

@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-/** The UDP relay node. */
+/** Starts the UDP relay node. */
 import { guardFirst } from '@tarvesk/updates/guard-first';
 
 await guardFirst(import.meta.url);

@@ -1,11 +1,15 @@
-/** The legs of calls that meet on a relay: who joins, who gives way, and which frames reach whom. */
+/**
+ * The calls on a relay. The connection of each participant is a leg of the call, and gets the frames of all other legs.
+ */
 import { asText, fieldsOf, type HeldPart, type Owner, parseJson } from '@tarvesk/basics';
 import { holdMemory } from '@tarvesk/basics/memory';
 
 export interface CallLeg<Frame> {
   /** The network that the leg comes from. */
   readonly owner: Owner;
-  /** `taken` is called once the system has taken the frame over. */
+  /**
+   * Sends a frame. `taken` is called once the system has taken the frame over, so that it no longer takes up memory.
+   */
   send(frame: Frame, taken: () => void): void;
   /** Ends the leg's connection at once. Frames that wait for it are lost. */
   drop(): void;
@@ -13,14 +17,22 @@ export interface CallLeg<Frame> {
 
 const MAX_JOIN_BYTES = 4096;
 const MAX_CALL_ID = 64;
-/** Late media is worthless: a leg that lags this far behind loses frames instead of filling the memory. */
+/**
+ * While so many bytes wait for a slow leg, it gets no new frames. Late media is worthless, and would fill the memory.
+ */
 const SKIP_BYTES = 4 * 1024 * 1024;
-/** A leg that was silent for so long gives its place to a new one: a phone that changed networks joins once more. */
+/**
+ * A leg that was silent for so long gives its place to a new one. A phone that changes networks joins again, and leaves
+ * its old leg behind.
+ */
 const SILENT_MS = 5000;
-/** A leg that sends more frames is cut off. Voice and picture together need some 110 a second. */
+/** The most frames that a leg may send in a second without being cut off. Voice and picture together need some 110. */
 const FRAMES_A_SECOND = 4000;
 
-/** Reads a leg's first frame, which names its call. Null for any other. The relay's owner judges the ticket. */
+/**
+ * Reads a leg's first frame, which names its call and has a ticket. Null for any other frame. The ticket is not checked
+ * here.
+ */
 export function readJoinFrame(bytes: Uint8Array) {
   if (bytes.length > MAX_JOIN_BYTES) return null;
   const { callId, ticket } = fieldsOf(parseJson(new TextDecoder().decode(bytes)));
@@ -59,7 +71,7 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
     if (legs?.size === 0) calls.delete(seat.callId);
   }
 
-  /** Ends the leg that has been silent for longest. False when all have been heard a moment ago. */
+  /** Ends the leg that has been silent for longest. False when every leg has sent something a moment ago. */
   function makeRoom(legs: Iterable<Leg>): boolean {
     const heardAt = (leg: Leg) => joined.get(leg)?.heardAt ?? 0;
     const [silent] = [...legs].sort((a, b) => heardAt(a) - heardAt(b));
@@ -77,10 +89,10 @@ export function createCallTable<Leg extends CallLeg<Frame>, Frame extends { read
   }
 
   return {
-    /** Calls under way, by id. A call ends with its last leg. */
+    /** The present calls by id. A call ends with its last leg. */
     calls: calls as ReadonlyMap<string, ReadonlySet<Leg>>,
     has: (leg: Leg) => joined.has(leg),
-    /** False when the call is full. */
+    /** Adds a leg to a call. False when the call is full. */
     join(callId: string, leg: Leg): boolean {
       const legs = calls.get(callId);
       if (legs && legs.size >= maxLegs && !makeRoom(legs)) return false;

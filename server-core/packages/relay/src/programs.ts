@@ -11,7 +11,7 @@ export interface UdpServiceOptions {
   readonly log?: (line: string) => void;
 }
 
-/** The ending of a program that runs until it is stopped. */
+/** Lets a program run until it is stopped, and then calls `end`. */
 export function runUntil(end: () => void): Pick<Running, 'closeAll' | 'closed'> {
   const closed = Promise.withResolvers<void>();
   return {

@@ -1,4 +1,4 @@
-/** The stealth relay: joins the legs of calls that come through its tunnel. All others see a small web site. */
+/** The stealth relay. Participants of calls reach it through a tunnel, and everybody else sees a small web site. */
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import type { TLSSocket } from 'node:tls';
@@ -24,7 +24,7 @@ export interface RelayOptions {
   readonly psk: string;
   readonly port?: number;
   readonly host?: string;
-  /** Says whether a leg may join a call. Without it every leg may. */
+  /** Whether a participant may join a call with his ticket. Without this function everybody may. */
   readonly verify?: (callId: string, ticket: unknown) => boolean;
   readonly tls?: TlsPair;
   readonly log?: (line: string) => void;
@@ -82,7 +82,7 @@ export async function createRelay(options: RelayOptions) {
       },
       hold,
     );
-    /** Takes the caller's bytes. An error ends this leg, and not the relay. */
+    /** Takes bytes from a participant. An error ends his connection, and not the relay. */
     const take = (chunk: Uint8Array) => {
       try {
         feed(chunk);
@@ -105,7 +105,7 @@ export async function createRelay(options: RelayOptions) {
   const server = createStealthListener({ tls, serve, admitWithinMs: options.joinWithinMs });
   server.listen(port, host);
   await once(server, 'listening');
-  // Later errors end no connection that is open.
+  // Without a listener, any later error would end the program. Open connections go on in spite of it.
   server.on('error', () => {});
   const bound = (server.address() as AddressInfo).port;
   log(`[relay] stealth-медиаретранслятор слушает :${bound} (все интерфейсы)`);
@@ -113,7 +113,7 @@ export async function createRelay(options: RelayOptions) {
   return {
     server,
     port: bound,
-    /** Calls under way, by id. */
+    /** The present calls by id. */
     calls: table.calls,
     /** Ends the relay and the calls on it. */
     close: server.end,

@@ -15,7 +15,10 @@ export interface Started<Service> {
   close(): void;
 }
 
-/** Resolves after the first try. Only a taken port is tried again: other failures would repeat themselves. */
+/**
+ * Starts the service, and resolves after the first try. Further tries follow only if the port is taken: other failures
+ * would repeat themselves.
+ */
 export async function startWhenFree<Service extends { close(): void }>(
   create: () => Promise<Service>,
   { up, down }: Outcome<Service>,

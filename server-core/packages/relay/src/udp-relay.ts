@@ -1,4 +1,4 @@
-/** Passes the datagrams of a call from one leg to the other when they can't reach each other directly. */
+/** Passes the datagrams of a call between two participants who can't reach each other directly. */
 import { every } from '@tarvesk/basics';
 import { isMain } from '@tarvesk/platform';
 import { isQuicLike, UDP_RELAY_PORT } from '@tarvesk/transport';
@@ -8,9 +8,11 @@ import { runUdpService, type UdpServiceOptions } from './programs.ts';
 export const PAIR_TTL_MS = 60_000;
 
 const SWEEP_MS = 30_000;
-/** When there are more, the oldest is forgotten. Its call goes on with its next datagrams, as a new one. */
+/** The most connections that are remembered. The oldest is forgotten first, and begins anew with its next datagrams. */
 const MAX_PAIRS = 50_000;
-/** Clients send every second. A silent one has changed networks, and a new address takes its place. */
+/**
+ * Clients send every second. One that is silent for so long has changed networks, and a new address takes its place.
+ */
 const SILENT_MS = 5000;
 
 interface Leg extends UdpAddress {
@@ -20,7 +22,7 @@ interface Leg extends UdpAddress {
 export interface Pair {
   a: Leg;
   b: Leg | null;
-  /** The last datagram of the connection, also one that was dropped. */
+  /** When the last datagram of the connection came, even if it was dropped. */
   at: number;
 }
 
@@ -36,7 +38,7 @@ export async function createUdpRelay({
 }: UdpRelayOptions = {}) {
   const pairs = new Map<string, Pair>();
 
-  /** Which leg the sender is. Null when two others hold the connection. */
+  /** Which of the two participants has sent a datagram. Null when the connection belongs to two others. */
   function placeOf(from: UdpAddress, { a, b }: Pair): 'a' | 'b' | null {
     if (sameAddress(a, from)) return 'a';
     if (!b || sameAddress(b, from)) return 'b';
@@ -46,7 +48,8 @@ export async function createUdpRelay({
 
   const socket = await openUdpSocket(
     (datagram, from) => {
-      // A forged datagram could name another relay as its sender. The two would pass it to each other for ever.
+      // Datagrams from relays are dropped. A forged one could name another relay as its sender, and the two relays
+      // would pass it to each other for ever.
       const isFromRelay = from.port === UDP_RELAY_PORT || from.port === socket.port;
       if (!isQuicLike(datagram) || isFromRelay) return;
       const id = datagram.toString('latin1', 1, 9);

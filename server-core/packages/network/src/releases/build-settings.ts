@@ -11,7 +11,9 @@ export const BUILD_SETTINGS = {
   },
   /** The mirror's host in settings files of early releases. */
   formerMirror: 'https://updates.tarvesk.example',
-  /** Where nodes find the first addresses of the network: the name of a DNS text, and a document. */
+  /**
+   * Where nodes find the first addresses of the network: the name of a DNS text record, and the address of a document.
+   */
   bootstrap: {
     txtName: 'boot.tarvesk.example',
     url: 'https://tarvesk.example/.well-known/tarvesk-boot.json',

@@ -17,7 +17,7 @@ export interface ReleaseManifest {
   /** The program that the release is for. */
   readonly product?: string;
   readonly expires?: string;
-  /** The packages by name. Each program knows its own name, such as `mac` or `server2`. */
+  /** The packages by name. Each program knows the name of its own package, such as `mac` or `server2`. */
   readonly files?: Readonly<Record<string, ReleasePackage | undefined>>;
   readonly sig: string;
 }

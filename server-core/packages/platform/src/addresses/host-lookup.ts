@@ -1,4 +1,7 @@
-/** Finds the addresses of hosts. Strangers choose the names, and a name server that is silent must delay nobody else. */
+/**
+ * Finds the addresses of hosts. Strangers choose many of the names, so a silent name server must not delay other
+ * look-ups.
+ */
 import type { LookupAddress } from 'node:dns';
 import { Resolver, lookup as systemLookup } from 'node:dns/promises';
 import { readFile } from 'node:fs/promises';
@@ -57,7 +60,7 @@ export function createHostLookup({
   });
   let made: { readonly resolver: Resolver; readonly at: number } | undefined;
 
-  /** A resolver reads the network settings only when it is made, and a laptop changes networks: so it is renewed. */
+  /** Makes a new resolver now and then. An old one doesn't notice that a laptop has changed networks. */
   function freshResolver(): Resolver {
     if (made && Math.abs(now() - made.at) < REMEMBERED_MS) return made.resolver;
     const resolver = new Resolver({ timeout: tryMs, maxTimeout: tryMs, tries: TRIES });
@@ -73,7 +76,7 @@ export function createHostLookup({
     if (first === null) {
       const [failed] = await Promise.allSettled(families);
       const error: unknown = failed?.status === 'rejected' ? failed.reason : undefined;
-      // The resolver found no name server. The system may know one, so its own look-up is used.
+      // This error means that the resolver found no name server. The system may know one, so its own look-up is used.
       if (error instanceof Error && 'code' in error && error.code === 'ECONNREFUSED')
         return lookupOfSystem(host);
       throw error;

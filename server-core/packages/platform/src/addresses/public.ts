@@ -43,7 +43,10 @@ const carriers4 = blockList(
   'ipv6',
 );
 
-/** The address must be written as the system's own look-up writes it; any other text is not public. */
+/**
+ * Whether an IP address belongs to the public internet. It must be written as the system's look-up writes it; any other
+ * text counts as not public.
+ */
 export function isPublicAddress(ip: string): boolean {
   const family = isIP(ip);
   if (family === 4) return !reserved4.check(ip, 'ipv4');
@@ -53,7 +56,7 @@ export function isPublicAddress(ip: string): boolean {
 }
 
 function carriedAddress(ip: string): string {
-  // The URL parser writes every form the same way: hexadecimal groups, without a dotted tail.
+  // The URL parser writes all forms of an IPv6 address in one way: as hexadecimal groups.
   const groups = new URL(`http://[${ip}]/`).hostname.slice(1, -1).split('::').at(-1) ?? '';
   const [low = 0, high = 0] = groups
     .split(':')

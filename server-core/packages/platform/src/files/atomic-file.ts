@@ -12,7 +12,7 @@ import {
 import { dirname } from 'node:path';
 import { randomHex } from '@tarvesk/crypto/bytes';
 
-/** Writes a file. It gets exactly this `mode`, whatever the process's umask and the replaced file's mode were. */
+/** Writes a file with exactly this `mode`, whatever the process's umask is and whatever mode an older file had. */
 export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 0o600): void {
   const temporary = `${path}.${randomHex(6)}.tmp`;
   try {
@@ -29,7 +29,7 @@ export function writeFileAtomic(path: string, data: string | Uint8Array, mode = 
 const HELD_TRIES = 25;
 const HELD_MS = 20;
 
-/** Replaces a file. On Windows it tries for half a second, since virus scanners open each new file for a moment. */
+/** Replaces a file. On Windows a virus scanner may hold the new file for a moment, so it is tried for half a second. */
 export function replaceFile(from: string, to: string): void {
   for (let tries = process.platform === 'win32' ? HELD_TRIES : 1; ; ) {
     try {
@@ -43,7 +43,7 @@ export function replaceFile(from: string, to: string): void {
   }
 }
 
-/** Makes the rename itself survive a power cut, on systems that let a folder be opened. */
+/** Syncs a folder, so that a renamed file in it survives a power cut. */
 export function syncFolder(path: string): void {
   try {
     const folder = openSync(path, 'r');
@@ -57,13 +57,16 @@ export function syncFolder(path: string): void {
   }
 }
 
-/** Reads a file. Undefined only if it is missing: an unreadable one throws, else the program would overwrite it. */
+/**
+ * Reads a file. Undefined only if the file is missing. An unreadable one throws, or the program would take it for
+ * missing and overwrite it.
+ */
 export function readBytesIfPresent(path: string): Buffer | undefined {
   try {
     return readFileSync(path);
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ENOENT') return undefined;
-    // For a bad spot on the disk the system says only "i/o error, read", without the file's name.
+    // For a bad spot on the disk, the system's message doesn't say which file was read. So the path is added.
     if (error instanceof Error && !('path' in error)) error.message = `${path}: ${error.message}`;
     throw error;
   }

@@ -12,7 +12,7 @@ function openLock(folder: string, name: string): DatabaseSync {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     return openSqlite(join(folder, name));
   } catch (cause) {
-    // When the database engine is missing, its own message is the right one: the folder is not at fault.
+    // Errors that don't come from the folder keep their message, such as that of a missing database engine.
     if (!(cause instanceof Error && ('errcode' in cause || 'syscall' in cause))) throw cause;
     const text = `Папка данных ${folder} недоступна: она и всё в ней должны принадлежать пользователю, от имени которого работает программа`;
     throw new AppError(`${text} (${errorMessage(cause)})`, { cause });

@@ -15,7 +15,10 @@ export function diskOf(folder: string) {
   return { free: bavail * bsize, total: blocks * bsize };
 }
 
-/** A file that only takes up room. On a full disk it is deleted first, since deleting records needs some room too. */
+/**
+ * Keeps a reserve: a file that only takes up room. On a full disk it is deleted first, since deleting records needs
+ * some room, too.
+ */
 export const createReserve = (file: string, bytes: number) => ({
   keepReserve(): void {
     try {

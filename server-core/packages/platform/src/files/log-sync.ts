@@ -7,7 +7,7 @@ const sync = promisify(fdatasync);
 
 export type LogSync = ReturnType<typeof createLogSync>;
 
-/** Opening the log a second time, and closing it, is harmless: SQLite has its locks on other files. */
+/** The log is opened a second time here. Closing it doesn't end SQLite's locks, which are on other files. */
 export function createLogSync(dbPath: string) {
   let file: number | undefined;
   return {

@@ -13,15 +13,15 @@ const TABLE = 'CREATE TABLE IF NOT EXISTS records (id TEXT PRIMARY KEY, value TE
 
 export interface RecordTableOptions {
   readonly path: string;
-  /** Gets each stored record when the program starts. */
+  /** Called with each stored record when the program starts. */
   readonly load: (id: string, value: unknown) => void;
   /**
-   * Records of an older file, which an earlier release may have changed. They are read again whenever `mark`, a number
-   * for the file's present state, is another one. Records that have left the file since the last time are removed.
+   * Records from the files of an earlier release, which may run again and change them. They are read again whenever
+   * `mark` changes, a number made from the files. What has left the files since is deleted here, too.
    */
   readonly former?: {
     readonly mark: number;
-    /** The mark that earlier releases compute for the file's present state. */
+    /** The mark that earlier releases compute for these files. */
     readonly olderMark?: number;
     readonly records: Iterable<readonly [id: string, value: unknown]>;
   };
@@ -36,7 +36,7 @@ export class RecordTable {
   readonly #options: RecordTableOptions;
   readonly #db: Database;
   readonly #disk: LogSync;
-  /** When the former records were taken in, in ms; 0 without any. */
+  /** When the records of the earlier release were taken over, in ms; 0 if there are none. */
   formerTakenAt = 0;
   #changed = new Set<string>();
   #soon: NodeJS.Timeout | undefined;
@@ -70,7 +70,10 @@ export class RecordTable {
     this.#changed.add(id);
   }
 
-  /** Writes all changes noted so far. Calls at one time share a write. When it fails, the next one writes them too. */
+  /**
+   * Writes all changes noted so far. Calls at the same time share one write. If it fails, the next call writes the
+   * changes.
+   */
   readonly commit = joinedAfresh(async () => {
     const ids = this.#changed;
     if (ids.size === 0) return;
@@ -87,7 +90,7 @@ export class RecordTable {
     }
   });
 
-  /** Writes changes within a second, many at once. For those that nobody waits for. */
+  /** Writes the noted changes within a second, for callers that don't wait for the disk. */
   commitSoon(): void {
     this.#soon ??= setTimeout(() => {
       this.#soon = undefined;
@@ -106,7 +109,7 @@ export class RecordTable {
   #commitOrTell = (): Promise<void> =>
     this.commit().catch((error) => this.#options.log(this.#options.failure + errorMessage(error)));
 
-  /** `saved` are the ids of records that were read from a damaged file before. */
+  /** `saved` has the ids of records that were read from a damaged file. Older records don't replace them. */
   #open(path: string, saved: ReadonlySet<string> = new Set()): Database {
     const db = new Database(path);
     try {
@@ -134,7 +137,7 @@ export class RecordTable {
 
   #read(db: Database, order: 'ASC' | 'DESC'): void {
     for (const { id, value } of db.prepare(`SELECT id, value FROM records ORDER BY id ${order}`).iterate()) {
-      // SQLite gives such a row when a page of the file is lost.
+      // SQLite gives a row without an id when a page of the file is lost.
       if (typeof id !== 'string') throw new SyntaxError('потеряна часть файла');
       this.#take(id, JSON.parse(String(value)));
     }
@@ -182,7 +185,7 @@ export class RecordTable {
       }
       db.db.exec('DELETE FROM taken');
       db.prepare('INSERT INTO taken (mark, at) VALUES (?, ?)').run(mark, this.formerTakenAt);
-      // When an update is undone, the earlier release looks at this number alone.
+      // If an update is undone, the earlier release recognises its files by this number alone.
       db.db.exec(`PRAGMA user_version = ${olderMark}`);
     });
   }

@@ -16,7 +16,7 @@ import { diskOf } from './full-disk.ts';
 export type Row = Record<string, SQLOutputValue>;
 export type { SQLInputValue, SQLOutputValue, StatementSync };
 
-/** The free room that a database needs on its disk, for the files beside it. */
+/** The least free room on the disk with which a database works. SQLite needs further files beside it. */
 const LEAST_BYTES = 256 * 1024;
 
 /** The time-out stands first: the next line may already have to wait for another process. */
@@ -31,7 +31,10 @@ const PRAGMAS = `
 /** SQLite's code 11 is a damaged file, 26 one that is no database. The higher bytes of `errcode` give only details. */
 export const isDatabaseBroken = (error: unknown): boolean => [11, 26].includes(Object(error).errcode & 0xff);
 
-/** A bare connection. The engine is loaded here, so that only programs with a database fail where it is missing. */
+/**
+ * Opens a database without the usual settings. The engine is loaded only here, so that programs without a database run
+ * where it is missing.
+ */
 export function openSqlite(path: string, options: DatabaseSyncOptions = {}): DatabaseSync {
   return new (loadEngine().DatabaseSync)(path, options);
 }
@@ -56,8 +59,8 @@ export function hasNoRoom(path: string): boolean {
 }
 
 /**
- * Leaves an empty log beside the closed database. An operator may copy the folder while the program runs, and again
- * after its end: the log of his first copy would otherwise stay there and damage the database.
+ * Leaves an empty log beside the closed database. An operator may have copied the folder while the program ran. When he
+ * copies it again, the empty log replaces the old one, which would damage his database.
  */
 function leaveEmptyLog(path: string): void {
   try {
@@ -94,13 +97,13 @@ export class Database {
       this.db.exec(PRAGMAS);
     } catch (cause) {
       this.db.close();
-      // On a full disk SQLite reports a disk fault, and the operator would give up a sound database.
+      // On a full disk SQLite reports a disk fault. An operator who reads that would give up a sound database.
       const reason = path && hasNoRoom(path) ? 'на диске нет места' : errorMessage(cause);
       throw new AppError(`База данных ${path} не открывается: ${reason}`, { cause });
     }
   }
 
-  /** Prepares each text once and keeps the statement. Texts that vary with their number of values go to `once`. */
+  /** Prepares an SQL text once and keeps the statement. Texts that vary with their number of values go to `once`. */
   prepare(sql: string): StatementSync {
     let statement = this.#statements.get(sql);
     if (!statement) {
@@ -135,8 +138,8 @@ export class Database {
   /** Runs `work` in one transaction. Called inside a running one, `work` becomes part of that. */
   transaction<T>(work: () => T): T {
     if (this.db.isTransaction) return work();
-    // Takes the right to write at once. Taken only at the first write, it may be refused, since another thread wrote
-    // before.
+    // The right to write is taken at the beginning. At the first write it might be refused, if another thread has
+    // written since.
     this.db.exec('BEGIN IMMEDIATE');
     let result: T;
     try {

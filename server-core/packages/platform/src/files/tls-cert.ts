@@ -28,7 +28,9 @@ const readPair = (dir: string): TlsPair => ({
 const edgeHostName = (): string =>
   `${randomBytes(5).toString('hex')}.${EDGE_NAMES[(randomBytes(1)[0] ?? 0) % EDGE_NAMES.length]}.net`;
 
-/** Makes a key pair in `dir` unless there is one. Returns `dir`, or null when it holds none afterwards. Never throws. */
+/**
+ * Makes a key pair in `dir` unless there is one. Returns `dir`, or null when it has no pair afterwards. Never throws.
+ */
 export function ensureOwnCert(dir: string): string | null {
   if (holdsPair(dir)) return dir;
   let fresh: string | undefined;
@@ -43,9 +45,10 @@ export function ensureOwnCert(dir: string): string | null {
       { stdio: 'ignore', timeout: TOOL_LIMIT_MS },
     );
     const pair = readPair(fresh);
-    // On a full disk openssl leaves empty files and reports success. Unchecked, they would be kept for good.
+    // On a full disk openssl leaves empty files and reports success. This line throws for such files.
     createSecureContext(pair);
-    // The old certificate goes first: between the two writes the folder holds no pair rather than a mixed one.
+    // The old certificate is deleted first. After a crash between the two writes the folder has no pair, instead of two
+    // files that don't fit.
     rmSync(certFile(dir), { force: true });
     writeFileAtomic(keyFile(dir), pair.key, 0o600);
     writeFileAtomic(certFile(dir), pair.cert, 0o644);

@@ -28,11 +28,11 @@ export interface HttpRequest {
   /** How long the exchange may stand still before it is ended. */
   idleMs?: number;
   maxBytes: number;
-  /** Keeps the first `maxBytes` of a longer reply, and reads no further. */
+  /** With true, a longer reply is cut after `maxBytes`. Otherwise such a reply is an error. */
   truncate?: boolean;
   /** Lets this request reach private and local addresses, whatever the client's own setting is. */
   allowPrivate?: boolean;
-  /** Receives the body of a 2xx reply in place of `body`. Destroyed when there is no such reply. */
+  /** Receives the body of a successful reply, and `body` stays empty. Without such a reply the stream is destroyed. */
   sink?: Writable;
 }
 
@@ -77,7 +77,7 @@ export function createHttpClient({
     const allowPrivate = options.allowPrivate ?? privateByDefault;
     if (!allowPrivate && isPrivateLiteral(url)) throw privateAddress();
     const response = await send(url, options, allowPrivate ? unguarded : guarded, signal);
-    // An exchange may be broken off just as its reply arrives. Then nothing else reports the error.
+    // The exchange may have been broken off just as the reply arrived. Nothing else would report that error.
     if (response.destroyed) throw response.errored ?? cutOff();
     return response;
   }
@@ -153,12 +153,13 @@ function send(
       headers,
       agent,
       ...(servername !== undefined && { servername }),
-      // This option covers the connecting too: a machine that is switched off never answers.
+      // The time-out also runs while connecting: a machine that is switched off never answers.
       ...(options.idleMs && { timeout: options.idleMs }),
     });
-    // An abort must end the reply once there is one: else a reply that tells no length would count as whole.
+    // A reply that has begun must be broken off as well. If it doesn't tell its length, it would otherwise count as
+    // whole.
     let ending: ClientRequest | IncomingMessage = request;
-    // The request's option `signal` would do this too, but makes a short exchange a tenth slower.
+    // The request is ended by hand, since its own option `signal` makes a short exchange a tenth slower.
     if (signal.aborted) request.destroy(signal.reason);
     else signal.addEventListener('abort', () => ending.destroy(signal.reason));
     request.once('response', (response) => {

@@ -9,7 +9,8 @@ import { nodeHttp as http } from './node-http.ts';
 
 const IDLE_SOCKET_MS = 30_000;
 
-// How long a connection tries one address before the next. It holds for `fetch` and WebSockets too.
+// How long a connection tries one of a host's addresses before the next. The setting holds for `fetch` and WebSockets
+// too.
 setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TRY_MS);
 
 export const privateAddress = () => new AppError('Недопустимый адрес сервера', { code: 'PRIVATE_ADDRESS' });
@@ -29,7 +30,9 @@ export function agents(lookup: HostLookup, allowPrivate: boolean): Agents {
   return { 'http:': new http.Agent(options), 'https:': new https.Agent(options) };
 }
 
-/** Checks the addresses to which the connection is then made: a second look-up might give others. */
+/**
+ * Checks a host's addresses in the same look-up that the connection uses. A second look-up might give other addresses.
+ */
 function connectionLookup(lookup: HostLookup, allowPrivate: boolean): LookupFunction {
   return (host, { all }, done) => {
     lookup(host).then(
@@ -47,7 +50,9 @@ function connectionLookup(lookup: HostLookup, allowPrivate: boolean): LookupFunc
   };
 }
 
-/** Whether a URL has a private IP address as its host. No look-up takes place then, which would check it. */
+/**
+ * Whether the host in a URL is a private IP address. Such a host is never looked up, so the look-up can't refuse it.
+ */
 export function isPrivateLiteral(url: URL): boolean {
   const host = url.hostname.replace(/^\[|\]$/g, '');
   return isIP(host) !== 0 && !isPublicAddress(host);

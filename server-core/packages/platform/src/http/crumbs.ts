@@ -6,8 +6,8 @@ const GRACE = 1000;
 const MIN_BYTES_EACH = 64;
 
 /**
- * A sender can cut a body into single bytes, and each piece takes hundreds of bytes of memory. Call this before the body
- * is read, in the turn of the event loop in which the message came.
+ * Ends a message whose body comes in tiny pieces, since each takes hundreds of bytes of memory. Call this before the
+ * body is read, in the turn of the event loop in which the message came.
  */
 export function refuseCrumbs(message: IncomingMessage): void {
   if (message.headers['transfer-encoding'] === undefined) return;

@@ -16,7 +16,10 @@ function count(json: Buffer, mark: number | undefined, max: number): number {
   return found;
 }
 
-/** Throws `tooLargeText` before it parses a text with too many parts or levels. Also throws when the text is not JSON. */
+/**
+ * Parses JSON. Throws `tooLargeText` for a text with too many parts or levels, before parsing it. Also throws when the
+ * text is not JSON.
+ */
 export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = MAX_PARTS): unknown {
   const opened = count(json, OPEN_LIST, maxParts) + count(json, OPEN_OBJECT, maxParts);
   // Each part takes at least one byte, so a short text needs no counting.
@@ -29,7 +32,9 @@ export function parseOutsideJson(json: Buffer, tooLargeText: string, maxParts = 
   return parsePrintable(text);
 }
 
-/** The fields of a server's JSON reply; none for a refusal, a missing reply, and anything but a JSON object. */
+/**
+ * The fields of a server's JSON reply. There are none if the reply is missing, is a refusal or is not a JSON object.
+ */
 export function fieldsIn(reply: Pick<HttpReply, 'status' | 'body'> | undefined): Fields {
   if (!reply || !isSuccess(reply.status)) return {};
   try {

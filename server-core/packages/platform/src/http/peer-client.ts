@@ -1,6 +1,6 @@
 /**
- * Sends requests to nodes and homeservers whose addresses come from strangers: with limits of size and time, without
- * redirects, and to private addresses only where the operator's own settings have such.
+ * Sends requests to nodes and homeservers whose addresses come from strangers. Size and time are limited. Private
+ * addresses are asked only if the operator's own settings have such addresses.
  */
 import { AppError, BoundedMap, MINUTE_MS } from '@tarvesk/basics';
 import { isLocalName } from '../addresses/host-lookup.ts';
@@ -28,7 +28,10 @@ export type PeerClient = Pick<WatchfulClient, 'ask' | 'askJson'>;
 export type WatchfulClient = ReturnType<typeof createPeerClient>;
 
 const MAX_ENDPOINTS = 10_000;
-/** How long others are asked before a program that hung: each new try there may take its whole time limit. */
+/**
+ * How long a program counts as silent after a time-out. Others are asked first, since each new try may take its whole
+ * time limit.
+ */
 const HANGS_MS = 5 * MINUTE_MS;
 
 export interface PeerClientOptions {
@@ -51,8 +54,8 @@ export function isLocalUrl(text: string): boolean {
 }
 
 /**
- * Says which private addresses strangers may have, by those that the operator has set: all, if one of his is in a private
- * network; those on this machine, if his are there and this program's own address is not public; else none.
+ * Which private addresses strangers may name: all, if the operator has set one in a private network. Only those on this
+ * machine, if he has set such addresses and this program's own is not public. Otherwise none.
  */
 export function privateReach(
   ownUrl: string | undefined,
@@ -101,15 +104,17 @@ export function createPeerClient({ http, named = () => [], ownUrl, ...times }: P
   }
 
   return {
-    /** Returns the reply, whatever its status. */
+    /** Sends a request and returns the reply, whatever its status. */
     ask: (request: PeerRequest) => watched(request.endpoint, send(request)),
-    /** Reads the reply as JSON, whatever its status. Throws when it is not JSON. */
+    /** Sends a request and reads the reply as JSON, whatever its status. Throws when it is not JSON. */
     askJson: (request: PeerRequest) => watched(request.endpoint, readJson(request)),
     /** When the program at this address last answered; 0 if it never did. */
     heardAt: (endpoint: string): number => heard.get(endpoint) ?? 0,
-    /** Whether a request there failed lately, so that others are asked first. One answer doesn't end that. */
+    /**
+     * Whether a request to this address has failed lately, so that others are asked first. An answer doesn't end that.
+     */
     isSilent: (endpoint: string): boolean => silent.has(endpoint),
-    /** Whether the last request that failed there ended with an error, not with a time-out. */
+    /** Whether the last request that failed at this address ended with an error, not with a time-out. */
     isDown: (endpoint: string): boolean => silent.get(endpoint) === 'fails',
   };
 }

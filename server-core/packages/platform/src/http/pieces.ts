@@ -2,7 +2,10 @@
 
 const TOGETHER = 256;
 
-/** Joins small pieces early: a sender may cut a body into single bytes, and each piece takes hundreds of bytes. */
+/**
+ * Joins small pieces now and then. A sender may cut a body into single bytes, and each piece takes hundreds of bytes of
+ * memory.
+ */
 export class Pieces {
   readonly #joined: Buffer[] = [];
   #recent: Buffer[] = [];

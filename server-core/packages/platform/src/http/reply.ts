@@ -8,7 +8,10 @@ import { Pieces } from './pieces.ts';
 
 /** The most that is read of an error reply when the caller wanted a file. */
 const REFUSAL_BYTES = 64 * 1024;
-/** How much a large file must gain in each minute. A server that sends single bytes would keep it open for ever. */
+/**
+ * How much of a large file must arrive in each minute. A server that sends single bytes would keep the connection open
+ * for ever.
+ */
 const MIN_PROGRESS = { bytes: 16 * 1024, everyMs: 60_000 };
 
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
@@ -44,7 +47,7 @@ export async function readReply(
   return { status, headers, body: await wholeBody(response, limit, truncate, hold) };
 }
 
-/** Uses events: for short replies, and most are short, an iterator would cost more than the reading. */
+/** Reads a whole body by its events. Most replies are short, and an iterator would take longer than the reading. */
 function wholeBody(
   response: IncomingMessage,
   maxBytes: number,

@@ -4,8 +4,8 @@ import { AppError } from '@tarvesk/basics';
 import { Pieces } from './pieces.ts';
 
 /**
- * Reads a body. Throws with status 413 and `tooLargeText` as soon as it is known to be longer than `limit` bytes.
- * `onGrown` is told how many bytes are in memory while more are to come.
+ * Reads a body. Throws with status 413 and `tooLargeText` as soon as it is known to be longer than `limit` bytes. While
+ * more bytes are to come, `onGrown` is told how many are in memory.
  */
 export function readBody(
   req: IncomingMessage,
@@ -21,7 +21,7 @@ export function readBody(
     function refuse(): void {
       pieces.clear();
       reject(new AppError(tooLargeText, { status: 413 }));
-      // The rest is read and dropped: a client that is still sending would otherwise never see the reply.
+      // The rest of the body is read and dropped. A client that is still sending would otherwise never see the reply.
       req.off('data', take);
       req.resume();
     }
@@ -37,7 +37,7 @@ export function readBody(
 
     const end = (): void => resolve(pieces.whole());
     const broken = (cause?: Error): void => reject(new AppError('Запрос оборван', { status: 400, cause }));
-    // `finished` of `node:stream` does the same, but takes several times as long.
+    // These listeners do what `finished` of `node:stream` does, but in a fraction of the time.
     req.once('end', end);
     req.once('error', broken);
     req.once('close', () => {
@@ -56,7 +56,8 @@ export function sendJson(
   object: unknown,
   headers: OutgoingHttpHeaders = {},
 ): void {
-  // A text is sent together with the headers. Bytes would be sent after them, in a second piece.
+  // The body is a text, since a text is sent together with the headers. Bytes would be sent after them, in a second
+  // piece.
   const body = JSON.stringify(object);
   const length = Buffer.byteLength(body);
   res.writeHead(status, { 'content-type': 'application/json', 'content-length': length, ...headers });

@@ -1,8 +1,10 @@
-/** Whether a module is the program itself or a part of another one. */
+/** Tells whether a module is the program itself or a part of another one. */
 import { realpathSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 
-/** Takes the module's `import.meta.url`. A program started through a symbolic link counts as well. */
+/**
+ * Whether the module with this `import.meta.url` is the started program. It may have been started by a symbolic link.
+ */
 export function isMain(moduleUrl: string): boolean {
   const entry = process.argv[1];
   if (!entry) return false;

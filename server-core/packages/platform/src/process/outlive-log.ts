@@ -1,6 +1,6 @@
 /**
- * Lets a program go on when nobody reads its log any more. Each line would then be an uncaught error, which is logged
- * with a line that fails as well, and so on without end.
+ * Lets a program go on when nobody reads its log any more. Otherwise each line would cause an error, the line about
+ * that error would cause the next one, and so on without end.
  */
 export function outliveLog(): void {
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});

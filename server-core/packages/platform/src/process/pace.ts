@@ -5,7 +5,7 @@ const WORK_MS = 3;
 /** How many milliseconds are left to requests after each millisecond of work. */
 const REST = 9;
 
-/** `note` gets the number that each step yields. The work ends early once `isStopped` returns true. */
+/** Runs all steps. `note` gets the number that each step yields. The work ends early once `isStopped` returns true. */
 export async function runPaced(
   steps: Iterable<number>,
   note: (count: number) => void = () => {},

@@ -1,4 +1,4 @@
-/** Announces a UDP node to its homeservers, which forget a silent node. */
+/** Announces a UDP node to its homeservers, again and again, since they forget a silent node. */
 import { errorMessage } from '@tarvesk/basics';
 import { createHostLookup, createHttpClient, type HostLookup, isSuccess, jsonPost } from '@tarvesk/platform';
 import { UDP_ANNOUNCE_PATH } from '@tarvesk/wire';
@@ -7,12 +7,12 @@ import type { Target } from './targets.ts';
 export const ANNOUNCE_MS = 60_000;
 
 const TIMEOUT_MS = 10_000;
-/** The log shows the beginning of a homeserver's refusal. */
+/** How much of a homeserver's refusal the log shows. */
 const REFUSAL_LETTERS = 120;
 
 /** A node's announcement, without the token that the homeserver has issued. */
 export interface NodeFacts {
-  /** The node's address. Empty for the one from which the announcement comes. */
+  /** The node's address. If it is empty, the homeserver takes the address from which the announcement comes. */
   readonly host: string;
   readonly rzPort: number;
   readonly relayPort: number;
@@ -20,7 +20,10 @@ export interface NodeFacts {
   readonly country: string;
 }
 
-/** The node serves IPv4 only, so it announces itself over that: a homeserver may list the address it sees. */
+/**
+ * Prefers the IPv4 address of a homeserver. The homeserver may list the address from which an announcement comes, and
+ * the node serves IPv4 only.
+ */
 function ipv4First(lookup: HostLookup): HostLookup {
   return async (host) => {
     const found = await lookup(host);

@@ -42,7 +42,7 @@ type Ends = (() => void)[];
 
 const PORT_SETTINGS = 'TARVESK_RENDEZVOUS_PORT и TARVESK_UDP_RELAY_PORT';
 
-/** The node goes on without a service whose port is taken, and starts it when the port is free. */
+/** Starts both services. The node goes on without one whose port is taken, and starts it once the port is free. */
 async function startServices(rzPort: number, relayPort: number) {
   const reflector = await startWhenFree(() => createRendezvous({ port: rzPort }), {
     up: ({ port }) => log(`rendezvous (наш STUN) слушает UDP :${port}`),
@@ -57,7 +57,10 @@ async function startServices(rzPort: number, relayPort: number) {
     for (const end of ends) end();
     throw new Error(`ни одна служба не запущена; другие порты задают ${PORT_SETTINGS}`);
   }
-  /** Whether the node works, so that an update is kept. The UDP relay answers nobody: alone, it counts as working. */
+  /**
+   * Whether the node works, so that an update is kept. Only the reflector answers: without it, the node counts as
+   * working.
+   */
   const answers = async () => {
     if (!reflector.service) return true;
     const [own] = await measure([{ host: '127.0.0.1', rzPort: reflector.service.port }], ANSWER_MS);
@@ -96,7 +99,7 @@ function startUpdates(entry: string, answers: () => Promise<boolean>): Ends {
   return [];
 }
 
-/** `entry`: the URL of the started script. The updater finds the release's folder by it. */
+/** `entry` is the URL of the started script, by which the updater finds the release's folder. */
 export const runUdpNode = (entry: string): Promise<void> =>
   runProgram({
     name: 'udp-relay',

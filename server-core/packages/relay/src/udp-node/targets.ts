@@ -5,7 +5,10 @@ export interface Target {
   readonly token: string;
 }
 
-/** `URT_SERVERS` holds pairs of "address|token", `URT_SERVER` and `URT_TOKEN` one more. */
+/**
+ * Reads the homeservers from the settings: pairs of "address|token" in `URT_SERVERS`, and one more in `URT_SERVER` and
+ * `URT_TOKEN`.
+ */
 export function parseTargets(env: NodeJS.ProcessEnv = process.env): Target[] {
   const pairs = (env.URT_SERVERS ?? '')
     .trim()

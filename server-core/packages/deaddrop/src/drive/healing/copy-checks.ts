@@ -60,7 +60,7 @@ export function createCopyChecks(hub: HubState, access: Pick<ChunkAccess, 'read'
     const { peers, catalog, workers } = hub;
     if (local) {
       const entry = workers.liveOne(id);
-      // `read` itself notes that a copy is missing.
+      // `read` itself takes a missing copy out of the catalogue.
       return entry
         ? access.read(entry, chunkId).then(
             (chunk) => !chunk,
