@@ -2,7 +2,7 @@
 import type { AccountEndNeeds } from './types.ts';
 
 export function createAdmins({ store, rules }: AccountEndNeeds) {
-  /** An administrator who has asked for the deletion of his own account doesn't count. */
+  /** Whether an administrator keeps his account. One who has asked for its deletion doesn't. */
   const stays = (admin: string): boolean => !store.getAccount(admin)?.deletion;
   const otherAdmins = (userId: string): string[] =>
     [...new Set([...store.listAdmins(), ...rules.adminSet])].filter(

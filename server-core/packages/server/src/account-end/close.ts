@@ -17,8 +17,8 @@ export function createCloser(needs: AccountEndNeeds) {
   const { store, storage, live, pushWake, rules, legacy, now, isEnding, log } = needs;
 
   /**
-   * Erases what ended accounts and deleted rooms have left in the database and on the disk. A second call joins the
-   * first. Never fails.
+   * Erases what ended accounts and deleted rooms have left in the database and on the disk. A call during another one
+   * joins it. Never fails.
    */
   const eraseRests = joined(async () => {
     try {
@@ -38,8 +38,8 @@ export function createCloser(needs: AccountEndNeeds) {
     eraseRests,
 
     /**
-     * Replaces the account by the record `ended`, and gives the time. `inherit` hands on what the heir gets, in the
-     * same transaction.
+     * Ends an account and returns the time. From now on the record `ended` stands in its place. `inherit` hands things
+     * on to the heir in the same transaction.
      */
     close(userId: string, ended: EndedAs, inherit?: () => void): number {
       const at = now();
@@ -50,19 +50,20 @@ export function createCloser(needs: AccountEndNeeds) {
         const declined = legacy.answer(userId, { owner, action: 'decline' });
         declined.catch((error) => log(`доверенное лицо ${userId}: ${errorMessage(error)}`));
       }
-      // These are read first, since they are erased with the account.
+      // Contacts, picture and keys are read now, since they are erased with the account.
       const contacts = store.peersOf(userId);
       const { mediaId } = fieldsOf(store.getProfile(userId)?.avatar);
       const { pgpPublicKey } = fieldsOf(store.getUser(userId)?.publicBundle);
       const devices = store.deviceKeysOf(userId);
-      // This is one transaction. After a crash in between, a stranger could sign up under the user's name.
+      // All of this is one transaction. After a crash in between, a stranger could sign up under the user's name.
       store._tx(() => {
         inherit?.();
         store.endAccount(userId, { memorial });
         store.endSignIns(userId);
-        // A memorial account is no administrator. Else the last living one could delete his account.
+        // A memorial account is no administrator. If it still counted as one, the last living administrator could
+        // delete his account.
         if (memorial) store._updateAccount(userId, { deletion: null, isAdmin: false });
-        // The user's public keys stay: with them, later devices of others can still check what he has written.
+        // The user's public keys stay. With them, new devices of others can still check what he has written.
         store.putTombstone(userId, { ...ended, at, pgpPublicKey, devices });
         if (!memorial) store.logDel('account-delete', { userId, n: 1, detail: reason });
       });

@@ -9,8 +9,8 @@ import type { RoomHandover } from './rooms.ts';
 import type { AccountEndNeeds } from './types.ts';
 
 /**
- * Another homeserver has to say for so long that an account has ended. The answer bears no signature, and what is ended
- * by mistake doesn't come back.
+ * How long another homeserver must say that an account has ended. Its answer may be a mistake, and what is ended here
+ * doesn't come back.
  */
 const SURE_AFTER_MS = 3 * DAY_MS;
 
@@ -23,7 +23,7 @@ export function createEverywhere({
   now,
   isEnding,
 }: AccountEndNeeds & { handover: RoomHandover }) {
-  /** Whether the user's account has ended for sure: his homeserver has said so for days. */
+  /** Whether the account has ended for sure. Another homeserver must have said so for days. */
   function isSure(userId: string, isGone: boolean): boolean {
     if (rules.isLocal(userId)) return isGone;
     const key = `ended:${userId}` as const;
@@ -36,20 +36,21 @@ export function createEverywhere({
     const state = await delivery.accountState(userId);
     if (state === undefined || !isSure(userId, isGoneCode(state))) return;
     store.endSignIns(userId);
-    // An owner who has chosen other trustees meanwhile refuses the answer. Then there is nothing left to decline.
+    // An owner may have chosen other trustees meanwhile, and refuses the answer. Then there is no duty left to decline.
     await Promise.allSettled(owners.map((owner) => legacy.answer(userId, { owner, action: 'decline' })));
     if (state === 'user-deleted') await handover.leaveLocal(userId, { wish: () => undefined });
   }
 
   return {
     /**
-     * Asks about everybody who owns rooms here, is signed in to websites or is a trustee. Nothing changes for users
-     * whose homeserver doesn't answer.
+     * Looks for ended accounts among all who own rooms here, are signed in to websites or are trustees. Nothing changes
+     * for users whose homeserver doesn't answer.
      */
     async lookForEnded(): Promise<void> {
       const duties = Map.groupBy(store.trustees(), ({ trustee }) => trustee);
       const known = new Set([...store.ownersHere(), ...duties.keys()]);
-      // The users of one homeserver follow each other. If it is silent, only the question about the first one waits.
+      // Users of one homeserver are asked about one after the other. If the homeserver is silent, only the first
+      // question waits for an answer.
       const byDomain = Map.groupBy(known, rules.domainOf);
       for (const userId of [...byDomain.values()].flat()) {
         await nextTurn();

@@ -17,8 +17,8 @@ const graceMsOf = ({ accountDeleteGraceDays }: Pick<Config, 'accountDeleteGraceD
 
 export function createAccountEnd(needs: AccountEndNeeds) {
   /**
-   * Whether a user can't inherit rooms. Accounts that are about to end count as well, else a room would go from one to
-   * the next and end with the last.
+   * Whether a user can't inherit rooms. That includes accounts that are about to end: a room could go from one to the
+   * next, and end with the last.
    */
   const isGone = (userId: string) => {
     const { at = Number.POSITIVE_INFINITY } = needs.store.getAccount(userId)?.deletion ?? {};

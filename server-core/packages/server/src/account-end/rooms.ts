@@ -7,7 +7,7 @@ import type { AccountEndNeeds, LeavePlan, RoomOutcome } from './types.ts';
 
 /** The most rooms on other servers that are handed on. Each takes up to three requests. */
 const MAX_REMOTE_ROOMS = 500;
-/** The longest time for all rooms on other servers together. A silent server must not keep the account alive. */
+/** How long all rooms on other servers may take together. Otherwise a silent server would keep the account alive. */
 const LEAVE_WITHIN_MS = 60_000;
 const SERVERS_AT_ONCE = 8;
 /** How often a room is tried. While rooms are handed on, the user may get another one, or an heir may leave. */
@@ -51,7 +51,9 @@ function heirOfRoom(
 }
 
 export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomHandoverNeeds) {
-  /** Does something in a room in the user's name, and gives the answer's data. A refusal is thrown. */
+  /**
+   * Runs a room operation in the user's name, and gives the data of the answer. Throws when the operation is refused.
+   */
   async function operate(op: string, me: string, params: { roomId: string; newOwner?: string }) {
     const { status, data } = await rooms.clientRoomOp(op, me, params);
     if (status === 200) return fieldsOf(data);
@@ -95,7 +97,7 @@ export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomH
     return { roomId, left: true };
   }
 
-  /** Leaves one room after the other until `isOver`. What became of each is added to `outcomes`. */
+  /** Calls `leave` for one room after the other until `isOver`, and adds what became of each room to `outcomes`. */
   async function each(
     roomIds: Iterable<string>,
     leave: (roomId: string) => Promise<RoomOutcome | null>,
@@ -104,7 +106,7 @@ export function createRoomHandover({ store, storage, rooms, isGone, now }: RoomH
   ): Promise<RoomOutcome[]> {
     for (const roomId of roomIds) {
       if (isOver()) break;
-      // After a failure in one room the next ones are still left.
+      // A failure in one room doesn't keep the user in the next ones.
       const outcome = await leave(roomId).catch((error: unknown) => ({ roomId, error: errorMessage(error) }));
       if (outcome) outcomes.push(outcome);
       await nextTurn();

@@ -55,8 +55,8 @@ export type EndResult =
 export interface LeavePlan {
   /** Who should inherit a room that the user owns. */
   wish(roomId: string): string | undefined;
-  /** The heir inherits rooms of this server also when he doesn't take part in them yet. */
+  /** The heir also inherits rooms of this server in which he doesn't take part yet. */
   readonly mayJoin?: boolean;
-  /** The user stays in his rooms, and keeps those that nobody can inherit. */
+  /** The user stays in his rooms. Those that nobody can inherit remain his. */
   readonly stays?: boolean;
 }

@@ -1,4 +1,7 @@
-/** Keeps the newest device list that a user's app has signed. Only other users' apps can check the signature. */
+/**
+ * Keeps the newest list of a user's devices, signed by his app. This server can't check the signature; other users'
+ * apps do.
+ */
 import { AppError } from '@tarvesk/basics';
 import { MAX_DEVICE_ID } from '@tarvesk/wire';
 import type { AccountNeeds } from './needs.ts';
@@ -25,8 +28,8 @@ export function createDeviceManifests({ store, now, delivery: { devManifestOf } 
     save(userId: string, fields: Record<string, unknown>): void {
       const manifest = readManifest(fields);
       if (!manifest) throw new AppError('Нужны ts, ids[], sig', { status: 400 });
-      // Other apps refuse a list that is dated far ahead. Once stored, it would also keep out the right ones that
-      // follow.
+      // A list that is dated far ahead is refused. Other users' apps would refuse it too, and it would keep out the
+      // right lists that follow.
       const latest = now() + CLOCK_TOLERANCE_MS;
       if (manifest.ts > latest) throw new AppError('манифест из будущего: проверьте часы', { status: 400 });
       const stored = Number(devManifestOf(userId)?.ts);

@@ -58,9 +58,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
     },
 
     /**
-     * Takes the account's keys from a device that still has them, after this server had lost them. Devices that have
-     * made other keys meanwhile are signed out, and get these when they sign in again. The caller has checked the
-     * password.
+     * Takes the account's keys from a device that still has them, after this server had lost them. Devices with other
+     * keys are signed out, and get the right ones when they sign in again. The caller has checked the password.
      */
     takeRoot(userId: string, token: string, publicBundle: unknown): void {
       const root = rootOf(publicBundle);
@@ -68,10 +67,11 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       if (root !== rootOf(store.getUser(userId)?.publicBundle)) {
         store._tx(() => {
           store.putUser(userId, publicBundle);
-          // The wallet key is made from the account's keys, so the former one no longer counts.
+          // The wallet key is made from the account's keys. After a change of these, the former wallet key no longer
+          // counts.
           store._updateAccount(userId, { tovelPub: undefined });
-          // The user's recovery phrase was lost with the account, or would bring back the wrong keys. This warning has
-          // him make a new one.
+          // The user's recovery phrase was lost with the account, or would bring back the wrong keys. The warning asks
+          // him to make a new one.
           warnDevices(needs, userId, { event: 'phrase-refused' });
         });
       }
@@ -92,8 +92,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
       const info = readInfo(fields.info);
       store._tx(() => {
         store.putDevice(userId, deviceId, fields.bundle, { name, info });
-        // A known device id is announced as well. Somebody with a stolen password can sign in under the id of an old
-        // device.
+        // The user's other devices are warned even if this device's id is known. Somebody with a stolen password can
+        // sign in under the id of an old device.
         if (store.bindTokenDevice(token, deviceId))
           warnDevices(needs, userId, { event: 'device-added', deviceId, name, ...(info && { info }) }, token);
       });

@@ -5,13 +5,14 @@ import type { Services } from '../services.ts';
 import type { AccountNeeds } from './needs.ts';
 
 export function tellEnded({ live, pushWake, ...needs }: AccountNeeds, userId: string): void {
-  // No frame names a reason: apps take one for the word of another device, and erase their messages.
+  // The devices are told no reason. If they were, their apps would take it for the word of another device, and erase
+  // their messages.
   live.closeDeadLogins(userId);
   pushWake.forgetEndedPush(userId);
   leaveSites(needs, userId);
 }
 
-/** Signs the user out of all websites. If another homeserver signs him in to them, that one is told. */
+/** Signs the user out of all websites. If he signs in to them through another homeserver, that one is told. */
 export function leaveSites(
   { federation, store, ...needs }: Pick<Services, 'cfg' | 'rules' | 'federation' | 'store'>,
   userId: string,

@@ -5,12 +5,12 @@ import { AppError, DAY_MS, type Owner, OwnerTree, type Room, senderOf } from '@t
 import { fieldsOf, listOf } from '@tarvesk/wire';
 
 const MAX_PAYERS = 100_000;
-/** All other homeservers together may take this part of the free room. The rest is for the users of this one. */
+/** All other homeservers together may take this part of the free room. The rest is for the users of this homeserver. */
 const FOR_PEERS = 1 / 2;
 const MEASURE_MS = 10_000;
 /**
- * What each user may always store of `needful` notes, also on a full disk. It is enough to erase a chat of 20,000
- * messages and 5,000 files, here and at the other user's homeserver.
+ * What each user may store even on a full disk, of the notes that are needed to erase messages. It is enough for a chat
+ * of 20,000 messages and 5,000 files, here and at the other user's homeserver.
  */
 const ALWAYS_NEEDFUL = 8 * 1024 * 1024;
 /** The bytes that a database row takes besides its text. */
@@ -20,7 +20,7 @@ export const ROW_BYTES = 100;
 const rowsIn = (value: unknown): number =>
   [value, ...Object.values(fieldsOf(value))].reduce<number>((rows, part) => rows + listOf(part).length, 1);
 
-/** The user for whom stored bytes count. He belongs to this server or to another one. */
+/** The user for whom stored bytes count, here or on another homeserver. */
 export interface Payer {
   readonly owner: Owner;
   readonly isPeer: boolean;
@@ -37,16 +37,16 @@ interface IntakeOptions {
   /** Measures the disk that holds the database. */
   readonly disk: () => Room;
   /**
-   * The network in which a user's account was made a short time ago. All such accounts share one part of the disk, else
-   * somebody could fill it with many accounts.
+   * The network in which a user's account was made, if that was a short time ago. New accounts of one network share a
+   * part of the disk, or somebody could fill it with many accounts.
    */
   readonly cameFrom?: (userId: string) => string | null;
 }
 
 export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions) {
   /**
-   * Counts the bytes of one day. Every user may store `always` bytes, however full the disk is. New accounts of one
-   * network share them, and so do all users of another homeserver.
+   * Counts the bytes that each user has stored today. Every user may store `always` bytes, however full the disk is.
+   * New accounts of one network share them, and so do all users of another homeserver.
    */
   function createBook(always = 0) {
     let [users, peers] = [new OwnerTree(), new OwnerTree()];
@@ -61,13 +61,13 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
         [users, peers] = [new OwnerTree(), new OwnerTree()];
         since = now();
       }
-      // Another homeserver can invent any number of users. Small counts are forgotten, so that these don't fill the
+      // Another homeserver can invent any number of users. When there are too many, small counts are forgotten to save
       // memory.
       if (peers.names > MAX_PAYERS) peers.fade(1, (peers.weight / MAX_PAYERS) * 8);
     }
 
     return {
-      /** What other homeservers may still take of the room that was free when the day began. */
+      /** The room that other homeservers may still take: their part of what was free when the day began. */
       roomForPeers(free: number): Room {
         const total = (peers.weight + free) * FOR_PEERS;
         return { free: total - peers.weight, total };
@@ -77,7 +77,7 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
         const [owner, tree] = [ownerOf(payer), payer.isPeer ? peers : users];
         return bytes <= always - tree.weightOf(owner.slice(0, 1)) || tree.hasRoom(owner, bytes, room);
       },
-      /** `bytes` is negative when an upload has ended without a file. */
+      /** Counts stored bytes. The number is negative when an upload has ended without a file. */
       add(payer: Payer, bytes: number): void {
         if (payer.owner[0]) (payer.isPeer ? peers : users).add(ownerOf(payer), bytes);
       },
@@ -105,7 +105,7 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
         );
       },
       add(payer: Payer, bytes: number): void {
-        // The disk is measured every ten seconds. What is stored in between counts at once.
+        // The disk is measured only every ten seconds. What is stored in between is subtracted here.
         measured.free -= bytes;
         book.add(payer, bytes);
       },
@@ -118,13 +118,13 @@ export function createIntake({ now, disk, cameFrom = () => null }: IntakeOptions
     return records;
   }
   return {
-    /** For media files. Their room is the limit that the administrator has set. */
+    /** For media files. The administrator's limit is the room that they share. */
     files: createBook(),
     /** For messages and everything else that the database keeps. */
     records: createRecords(),
     /**
-     * For notes of erased messages, and for the keys of rooms. They have a part of their own: a user who has filled the
-     * other one can still erase chats, and his groups stay readable.
+     * For notes of erased messages and for the keys of rooms. They count apart from messages. So a user who has stored
+     * too much can still erase chats, and his groups stay readable.
      */
     needful: createRecords(ALWAYS_NEEDFUL, (notes) => ROW_BYTES * rowsIn(notes)),
   };

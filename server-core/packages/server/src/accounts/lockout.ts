@@ -1,9 +1,9 @@
 /**
  * Bounds guessing at secrets, and lets the checks take turns.
  *
- * Ten wrong tries at a name lock it for the rest of a quarter of an hour. So do 300 from one address, which a whole
- * school may share. A user who has been signed in at a network has ten tries of his own there: else any stranger could
- * keep him out.
+ * Ten wrong tries at a name lock it for the rest of a quarter of an hour. An address is locked after 300, since a whole
+ * school may share it. Where a user has been signed in before, he has ten tries of his own, so that strangers can't lock
+ * him out.
  */
 import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
@@ -11,11 +11,11 @@ import { tokHash } from './tokens.ts';
 
 type Secret = 'password' | 'phrase' | 'invite' | 'own';
 
-/** One try at a secret. For 'own', a signed-in user proves his own password. */
+/** One try at a secret. With 'own', a user who is signed in proves his password once more. */
 export interface Guess {
   readonly by: Owner;
   readonly secret: Secret;
-  /** The user whose secret is tried. For 'own' it names the login as well. */
+  /** The user whose secret is tried. With 'own', his login is named as well. */
   readonly userId: string;
 }
 
@@ -32,15 +32,12 @@ export const guessFrom = (address: string, secret: Secret, userId: string): Gues
 });
 
 /**
- * The line in which a try waits for its turn. Each name has its own in each network: a flood of tries at one name must
- * not keep the neighbours from signing in.
+ * The line in which a try waits for its turn. Each name has a line of its own in each network, so that many tries at
+ * one name don't keep the neighbours from signing in.
  */
 export const lineOf = ({ by, userId }: Guess): Owner => [...by, userId];
 
-/**
- * Each login has a line and ten tries of its own. Nobody else, not even a thief who is signed in, can use up the
- * owner's.
- */
+/** Each login has a line and ten tries of its own. A thief who is signed in can't use up those of the owner. */
 export const loginPath = (userId: string, token: string): Owner => [userId, tokHash(token)];
 export function ownGuess(userId: string, token: string): Guess {
   const by = loginPath(userId, token);
@@ -48,13 +45,17 @@ export function ownGuess(userId: string, token: string): Guess {
 }
 
 export function createLockout(now: () => number) {
-  // A record is never set again, only counted up: its 15 minutes begin with the first failure.
+  // Further tries are counted in the first record, which is never stored anew. So its 15 minutes begin with the first
+  // failure.
   const failures = new BoundedMap<string, { n: number }>({ max: MAX_KEYS, ttlMs: WINDOW_MS, now });
   const known = new BoundedMap<string, true>({ max: MAX_KEYS, ttlMs: KNOWN_MS, now });
-  // One home may have a whole /48 of IPv6 addresses, so the widest network stands for the place.
+  // The widest network of an address stands for the place, since one home may have a whole /48 of IPv6 addresses.
   const placeOf = ({ by: [network], userId }: Pick<Guess, 'by' | 'userId'>): string => `${network} ${userId}`;
 
-  /** The counters of a wrong try, with the number that locks each. Passwords, phrases and invite codes count apart. */
+  /**
+   * The counters that a wrong try raises, and the number at which each of them locks. Passwords, phrases and invite
+   * codes are counted apart.
+   */
   function countsOf(guess: Guess): Map<string, number> {
     const { by, secret, userId } = guess;
     const place = placeOf(guess);
@@ -75,13 +76,10 @@ export function createLockout(now: () => number) {
         else failures.set(key, { n: 1 });
       }
     },
-    /** Notes that a signed-in user has called from this address. */
+    /** Notes that the user is signed in at this address, where he then has ten tries of his own. */
     noteUse: (userId: string, address: string): void =>
       void known.set(placeOf({ by: networkOf(address), userId }), true),
-    /**
-     * Hashing a password waits here for its turn. Only two run at once, since files and the database use the same four
-     * threads.
-     */
+    /** Passwords are hashed in turns, two at a time. Hashing shares four threads with files and the database. */
     inTurn: createTurns({ places: 2, maxWaiting: 10_000 }),
   };
 }

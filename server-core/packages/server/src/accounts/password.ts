@@ -3,7 +3,7 @@ import { randomBytes, type ScryptOptions, scrypt, scryptSync, timingSafeEqual } 
 import { promisify } from 'node:util';
 import { AppError, SHORTEST_PASSWORD } from '@tarvesk/basics';
 
-/** Both fields are lower-case hex. */
+/** What is stored in place of a password. Salt and hash are lower-case hex. */
 export interface CredentialRecord {
   salt: string;
   hash: string;
@@ -18,7 +18,10 @@ const HASH_BYTES = 64;
 
 const scryptAsync = promisify<string, Uint8Array, number, ScryptOptions, Buffer>(scrypt);
 
-/** Blocks the event loop for about 100 ms: nothing that serves a request may call it. */
+/**
+ * Makes the record of a password. That blocks the event loop for about 100 ms, so nothing that serves a request may
+ * call it.
+ */
 export function hashPassword(password: string): CredentialRecord {
   assertLongEnough(password);
   const salt = randomBytes(SALT_BYTES);
@@ -31,7 +34,10 @@ export async function hashPasswordAsync(password: unknown): Promise<CredentialRe
   return toRecord(salt, await scryptAsync(password, salt, HASH_BYTES, COST));
 }
 
-/** Blocks the event loop for about 100 ms: nothing that serves a request may call it. */
+/**
+ * Whether a password fits a record. The check blocks the event loop for about 100 ms, so nothing that serves a request
+ * may call it.
+ */
 export function verifyPassword(password: string, record: StoredCredential): boolean {
   if (!isWhole(record)) return false;
   return matches(record, scryptSync(password, Buffer.from(record.salt, 'hex'), HASH_BYTES, COST));

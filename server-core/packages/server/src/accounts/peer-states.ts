@@ -6,7 +6,7 @@ import type { Services } from '../services.ts';
 
 const MAX_DOMAINS = 30;
 const TIMEOUT_MS = 8000;
-/** A loose form of user ids, since other servers may have other rules for names. */
+/** A loose form of user ids, since other servers may allow other names. */
 const LOOSE_USER_ID = /^[^:\s]+:\S+$/;
 
 export interface PeerState {
@@ -20,7 +20,7 @@ type States = Record<string, PeerState>;
 export const isLooseUserId = (value: unknown): value is string =>
   typeof value === 'string' && LOOSE_USER_ID.test(value);
 
-/** Passes on only these fields of another server's answer. */
+/** A user's state, with only these fields of another server's answer. */
 const stateWith = (state: string, { deletedAt, diedOn, bundle }: Record<string, unknown>): PeerState => ({
   state,
   ...(deletedAt ? { deletedAt } : undefined),
@@ -33,7 +33,9 @@ function readState(value: unknown): PeerState | null {
   return typeof fields.state === 'string' ? stateWith(fields.state, fields) : null;
 }
 
-/** Older servers don't know the question. Whether the user exists shows in their answer to a request for his keys. */
+/**
+ * Tells from the answer to a request for a user's keys whether he exists. Older servers can't be asked for his state.
+ */
 function stateFromBundle({ status, data }: PeerAnswer): PeerState {
   if (isSuccess(status) || !isFields(data)) return { state: 'ok' };
   if (isGoneCode(data.code)) return stateWith(data.code, data);
@@ -118,7 +120,8 @@ export function createPeerStates(needs: Needs) {
     async stateOf(userId: string): Promise<object> {
       if (isLocal(userId)) return localState(userId);
       const domain = domainOf(userId) ?? '';
-      // This is read before the question, since an answer would start the requests that wait for that server.
+      // This is read before the other server is asked. Its answer would start the requests that wait for it, and it
+      // would no longer look silent.
       const stale = silence(domain);
       return (await remoteState(userId)) ?? { state: 'unreachable', ...stale };
     },

@@ -61,7 +61,8 @@ export function createRegistration(needs: AccountNeeds) {
     }
     const expected = cfg.registrationInviteCode;
     if (!expected) return;
-    // Apps also ask for a new account where somebody only signs in. They send no code then, and that is no guess.
+    // Apps also ask for a new account when somebody only signs in. They send no invite code then, and that doesn't
+    // count as a wrong one.
     if (typeof inviteCode === 'string' && inviteCode) {
       const guess = guessFrom(ip, 'invite', userId);
       assertUnlocked(guess);
@@ -72,8 +73,8 @@ export function createRegistration(needs: AccountNeeds) {
   }
 
   function assertFree(userId: string): void {
-    // A server with several domains has only one bot that makes bots. Its name is taken on all of them, since people
-    // would trust a stranger who has it.
+    // Only one bot of a server makes other bots. Its name is taken on all domains of the server, since people would
+    // trust a stranger who has it.
     const isTaken = store.hasAccount(userId) || (isFatherBot(userId) && userId !== fatherBot);
     if (isTaken) throw new AppError('Имя уже занято', { status: 409, code: 'name-taken' });
     if (store.getTombstone(userId)) {

@@ -1,4 +1,4 @@
-/** Signs users in with their credential, and moves accounts to the scheme that keeps the password from the server. */
+/** Signs users in, and moves older accounts to the scheme in which the server never sees the password. */
 import { AppError, type ErrorCode } from '@tarvesk/basics';
 import { derivePasswordKeys } from '@tarvesk/crypto/password-keys';
 import type { AccountRecord } from '../store/index.ts';
@@ -19,11 +19,11 @@ import { assertWeight } from './weight.ts';
 
 interface Login extends Secrets, PublishedKeys {
   userId?: unknown;
-  /** The last token of a device that signs in again. By it the device keeps its age. */
+  /** The last token of a device that signs in again. With it the device doesn't count as a new one. */
   formerToken?: unknown;
 }
 
-/** The refusals that are worded differently for the messenger and for the VPN app. */
+/** Texts of refusals that differ between the messenger and the VPN app. */
 interface SignInTexts {
   passwordNeeded: string;
   memorial: { text: string; code: ErrorCode };
@@ -34,7 +34,7 @@ export const DELETED = { text: 'Этот аккаунт удалён', code: 'us
 export const hasSecret = ({ password, authKey }: Secrets): boolean =>
   typeof password === 'string' || isKey64(authKey);
 
-/** Signs a user in: checks the credential and resolves with the account. Every refusal is thrown. */
+/** Makes the function that checks a password and resolves with the account. Every refusal is thrown. */
 export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) {
   const { store, lockout } = needs;
   const credentials = createCredentials(needs);
@@ -52,8 +52,8 @@ export function createCredentialSignIn(needs: AccountNeeds, texts: SignInTexts) 
     hasLeft = () => false,
   ): Promise<AccountRecord> => {
     const guess = guessFrom(ip, 'password', userId);
-    // Requests of people who have given up waiting are skipped. Else, when a whole school signs in at once, the others
-    // wait so long that they give up as well.
+    // Requests of people who have given up waiting are skipped. When a whole school signs in at once, the others would
+    // otherwise wait until they give up as well.
     const inTurn = <T>(check: () => Promise<T>): Promise<T> =>
       lockout.inTurn(lineOf(guess), async () => {
         if (hasLeft()) throw new AppError('Запрос оборван', { status: 400 });
@@ -103,7 +103,10 @@ export function createSignIn(needs: AccountNeeds) {
 
     schemeOf: (userId: string): 1 | 2 => (store.getAccount(userId)?.authV === 2 ? 2 : 1),
 
-    /** Moves an account to the newer scheme. Resolves with false when it is there already. */
+    /**
+     * Moves an account to the scheme in which the server never sees the password. False when the account uses it
+     * already.
+     */
     async upgrade(userId: string, token: string, { password, authKey, keyBackup }: Secrets & PublishedKeys) {
       const account = store.getAccount(userId);
       if (!account) throw new AppError('Нет аккаунта', { status: 404 });
@@ -114,8 +117,8 @@ export function createSignIn(needs: AccountNeeds) {
       assertWeight(keyBackup, 'ownCopy');
       await credentials.assertOwner(userId, token, { password });
       const inOwnTurn = credentials.turnOf(userId, token);
-      // The new key has to belong to the present password. Otherwise this would change the password, which a device may
-      // only do after a day.
+      // The new key must be derived from the present password. Otherwise this request would be a way to change the
+      // password on a device that may not do so yet.
       const ofPassword = await inOwnTurn(() => derivePasswordKeys(String(password), userId));
       if (ofPassword.authKey !== authKey) throw wrongPassword();
       const credential = await inOwnTurn(() => hashPasswordAsync(authKey));

@@ -1,11 +1,11 @@
-/** Guards settings that are replaced whole: no device may undo what another one of the user has just saved. */
+/** Guards settings that are saved as a whole. A device must not undo what the user has just saved on another one. */
 import { AppError } from '@tarvesk/basics';
 import { fedHash } from '@tarvesk/network';
 import { CHANGED_MEANWHILE } from '@tarvesk/wire';
 
 /**
- * Throws when the stored settings are not those that the device has read. `replaces` is their hash. Apps that don't
- * send it replace whatever is stored.
+ * Throws when the stored settings have changed since the device read them. `replaces` is the hash of what it read. Apps
+ * that don't send the hash replace whatever is stored.
  */
 export function assertUnchanged(stored: unknown, replaces: unknown): void {
   if (typeof replaces !== 'string' || replaces === fedHash(stored)) return;

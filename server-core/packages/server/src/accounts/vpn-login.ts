@@ -1,4 +1,4 @@
-/** Signs the VPN app in: it gets a token that the wallet service redeems once, never a session or keys. */
+/** Signs the VPN app in. It gets no session and no keys, only a token that the wallet service redeems once. */
 
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { randomHex } from '@tarvesk/crypto/bytes';
@@ -13,7 +13,7 @@ const MAX_NAME = 60;
 
 interface VpnSignIn extends Secrets {
   userId?: unknown;
-  /** The device key of the VPN app; the token is of use only together with it. */
+  /** The key of the VPN app's device. The token is of use only together with this key. */
   vpnPub?: unknown;
   name?: unknown;
 }
@@ -55,8 +55,8 @@ export function createVpnLogin(needs: AccountNeeds) {
     },
 
     /**
-     * Gives the user who signed in, and ends the token. Null when the token is unknown or was made for another device
-     * key.
+     * Gives the user to whom a token belongs, and ends the token. Null when the token is unknown or was made for
+     * another device key.
      */
     redeem(token: string, vpnPub: string): string | null {
       const login = vpnLoginTokens.get(token);

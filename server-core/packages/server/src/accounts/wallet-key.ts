@@ -1,4 +1,7 @@
-/** Keeps the wallet key that this server attests for a user. Else somebody could bind his own key to the user's id. */
+/**
+ * Keeps the key of each user's wallet. The server confirms whose it is, or a stranger could bind his own key to the
+ * user's id.
+ */
 import { AppError } from '@tarvesk/basics';
 import { createCredentials, isKey64, type Secrets } from './credentials.ts';
 import type { AccountNeeds } from './needs.ts';

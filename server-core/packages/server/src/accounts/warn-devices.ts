@@ -7,8 +7,8 @@ import type { Services } from '../services.ts';
 import { tokHash } from './tokens.ts';
 
 /**
- * Call this in the transaction of the change itself: on a full disk the change could otherwise be stored without the
- * warning. `about` is the token of the login that has made the change, and needs no warning.
+ * Call this in the transaction of the change. On a full disk the change could otherwise be stored without its warning.
+ * `about` is the token of the login that made the change, which gets no warning.
  */
 export function warnDevices(
   { store, live, pushWake, now }: Pick<Services, 'store' | 'live' | 'pushWake' | 'now'>,

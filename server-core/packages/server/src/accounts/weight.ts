@@ -2,7 +2,7 @@
 import { AppError, KIB } from '@tarvesk/basics';
 import { MAX_OWN_COPY } from '@tarvesk/wire';
 
-/** The most characters of each, as JSON. */
+/** The most characters of each kind of data, written as JSON. */
 const MAX_WEIGHT = {
   /** The public keys of a device or an account. Others fetch them before their first message. */
   bundle: 64 * KIB,

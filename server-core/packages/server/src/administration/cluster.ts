@@ -1,4 +1,4 @@
-/** Shows and changes the cluster's settings. Changes hold from the next start on. */
+/** Shows and changes the cluster's settings. Changes take effect at the server's next start. */
 import { errorMessage } from '@tarvesk/basics';
 import { type Fields, isFields } from '@tarvesk/wire';
 import { blankList, type ClusterConfig, type ClusterDnsConfig } from '../config/index.ts';
@@ -13,7 +13,7 @@ const wholeWithin = (value: unknown, otherwise: number, min: number, max: number
 
 const CLOUDFLARE = 'cloudflare';
 
-/** Takes the texts from a form. Each is read by the rule of its name. */
+/** Reads the texts in a form. `rules` has a function for each field, which cleans its text. */
 function texts<Name extends string>(
   given: Fields,
   rules: Record<Name, (text: string) => string>,
@@ -34,7 +34,7 @@ function changedDns(before: ClusterDnsConfig, given: Fields): ClusterDnsConfig {
     ...texts(given, { provider: (text) => text || CLOUDFLARE, zone: same, record: lower }),
     ...(typeof enabled === 'boolean' && { enabled }),
     ...(downSeconds !== undefined && { downSeconds: wholeWithin(downSeconds, 300, 30, 3600) }),
-    // The form never shows the token. So an empty one means that nobody has changed it.
+    // The form never shows the token. So an empty field means that nobody has changed it.
     ...(typeof token === 'string' && token.trim() && { token: token.trim() }),
     ...(token === null && { token: '' }),
   };
@@ -60,8 +60,8 @@ export function createClusterSettings({ cfg, rules, settings, resolve4 }: Admini
           ...(nodes !== undefined && { nodes: blankList(nodes) }),
           ...(port !== undefined && { port: wholeWithin(port, 443, 1, 65_535) }),
           ...(rf !== undefined && { rf: wholeWithin(rf, 2, 1, 7) }),
-          // Saved DNS settings replace the configured ones whole. So the first change begins with the configured
-          // ones.
+          // Saved DNS settings replace those of the configuration as a whole. So the first change starts from the
+          // configured ones.
           ...(isFields(dns) && { dns: changedDns(before.dns ?? inForce.dns, dns) }),
         };
         draft.cluster = saved;

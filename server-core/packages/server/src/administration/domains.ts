@@ -6,7 +6,7 @@ import type { AdministrationNeeds } from './needs.ts';
 const DOMAIN = /^[a-z0-9.-]{1,253}$/;
 
 export const createDomains = ({ settings, rules }: AdministrationNeeds) => ({
-  /** Saves the list. It holds from the next start on. */
+  /** Saves the list, which takes effect at the server's next start. */
   save(value: unknown): string[] {
     if (typeof value !== 'string' && !Array.isArray(value))
       throw new AppError('нужен массив domains', { status: 400 });

@@ -1,4 +1,4 @@
-/** What administrators see of their server and change in it. The panel uses it over HTTP, the program directly. */
+/** What administrators see of their server and can change in it. */
 import { RETENTION_NAMES } from '../retention.ts';
 import { createAdministrators } from './administrators.ts';
 import { createClusterSettings } from './cluster.ts';

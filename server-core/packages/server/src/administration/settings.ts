@@ -1,6 +1,6 @@
 /**
- * The administrators' saved settings. They are read at the start, laid over the configuration, and saved after every
- * change.
+ * The administrators' saved settings. At the start they replace values of the configuration, and each change is saved
+ * at once.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { AppError, errorMessage } from '@tarvesk/basics';
@@ -36,8 +36,8 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
       if (!isFields(parsed)) throw new Error('не объект');
       saved = parsed;
     } catch (error) {
-      // The next save would replace the damaged text, and a person can still read settings from it. So it is kept
-      // apart.
+      // Damaged settings are kept apart. The next save would replace them, and a person can still read something from
+      // them.
       store._meta(UNREADABLE_KEY, text);
       log(
         `⚠ настройки администратора не читаются (${errorMessage(error)}), копия сохранена в «${UNREADABLE_KEY}»`,
@@ -50,7 +50,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
     tier: { days: 0, minKb: 256, drives: [], ...saved.tier },
   };
 
-  /** Changes the settings. When `edit` refuses the change, or the database does, all stay as they were. */
+  /** Changes and saves the settings. If `edit` or the database refuses the change, all of them stay as they were. */
   function change(edit: (draft: AdminCfg) => void): void {
     const draft = structuredClone(adminCfg);
     edit(draft);
@@ -68,7 +68,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
     log(`⚠ ${errorMessage(error)}`);
   }
   return {
-    /** The present settings. Each change is seen here at once. */
+    /** The present settings. This object shows each change at once. */
     adminCfg,
     change,
   };
@@ -76,7 +76,7 @@ export function loadAdminSettings(store: Pick<Store, '_meta'>, log: (line: strin
 
 export type AdminSettings = ReturnType<typeof loadAdminSettings>;
 
-/** Lays the saved settings over the configuration, and logs which ones the operator has set differently. */
+/** Replaces values of the configuration by the saved settings, and logs which ones differ. */
 export function applyAdminSettings(
   cfg: Config,
   { historyRetention, storageMaxBytes, cluster }: Partial<AdminCfg>,
@@ -88,7 +88,8 @@ export function applyAdminSettings(
   if (isFields(cluster)) {
     const { dns } = cluster;
     saved.cluster = { ...cfg.cluster, ...cluster };
-    // The token for the DNS provider must not go anywhere else, so only the operator can set the provider's address.
+    // Only the operator can set the address of the DNS provider, in the configuration. The provider's token is sent
+    // there, and must not go anywhere else.
     if (dns) saved.cluster.dns = { ...cfg.cluster.dns, ...dns, api: cfg.cluster.dns.api };
   }
   const changed = Object.entries(saved).filter(
@@ -101,10 +102,9 @@ export function applyAdminSettings(
 }
 
 /**
- * The domains that this server answers for.
- * While nobody has listed any, these are the domains of its accounts and rooms. With a list, a domain can move to a
- * homeserver of its own. If the operator has changed the configured list since the last start, the list that an
- * administrator has saved changes in the same way.
+ * The domains that this server answers for. While nobody has listed any, these are the domains of its accounts and
+ * rooms. An administrator may have saved a list. What the operator has added to the configured list since the last
+ * start, or taken out of it, is then added to the saved list or taken out as well.
  */
 export function servedDomains(
   { domain, domains = [] }: Pick<Config, 'domain' | 'domains'>,

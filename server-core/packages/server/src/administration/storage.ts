@@ -27,7 +27,10 @@ function folderProblem(path: string): string | null {
   }
 }
 
-/** Stops the start when a folder from the settings can't be used. The server would lose sight of the files in it. */
+/**
+ * Throws when a folder from the settings can't be used, so that the server doesn't start. It would take the files in
+ * that folder for lost.
+ */
 export function requireFolder(path: string): void {
   const problem = folderProblem(path);
   if (!problem) return;
@@ -71,8 +74,8 @@ export function createStorageAdministration(needs: AdministrationNeeds) {
       if (folder) storage.addPath(folder);
       if (limit) storage.setMaxBytes(limit);
 
-      // A shorter period may leave much to delete. The administrator gets an answer after a few seconds, and the rest
-      // follows.
+      // A shorter period may leave much to delete. The administrator gets his answer after a few seconds, and the rest
+      // is deleted later.
       const pruned = await pruning.pruneSome(PATIENCE_MS);
       return { ...view(), pruned };
     },

@@ -6,7 +6,7 @@ import type { AdministrationNeeds } from './needs.ts';
 
 const MODES = ['off', 'auto', 'custom'] as const;
 
-/** Reads a port. Anything else leaves the old one. */
+/** Reads a port from a form. Anything that is no port leaves the old one. */
 function portOr(value: unknown, before: number): number {
   const port = Math.trunc(Number(value));
   return port >= 1 && port <= 65_535 ? port : before;
@@ -15,7 +15,7 @@ function portOr(value: unknown, before: number): number {
 export function createUdpAdministration({ settings, fleet, now }: AdministrationNeeds) {
   const secondsSince = (time: number): number => Math.floor((now() - time) / 1000);
 
-  /** What administrators see. The nodes' shared token is shown, since a new node needs it. */
+  /** What administrators see. The nodes' shared token is shown, since they need it to add a node. */
   const view = () => ({
     ...settings.adminCfg.udp,
     autoHost: fleet.knownAutoHost(),

@@ -8,7 +8,7 @@ import { addBots, BOTS_FILE } from '../bots/copy.ts';
 interface Copy {
   readonly src: string;
   readonly dst: string;
-  /** The newest earlier copy. It stands in for a source that is damaged. */
+  /** The newest earlier copy. It is used when the source is damaged. */
   readonly before: string | undefined;
 }
 
@@ -18,13 +18,13 @@ export interface CopyTask {
 }
 
 /**
- * What the process tells the server: null after each piece, at last the snapshot's size and what it lacks, or why
- * there is none.
+ * What the process tells the server: null after each piece, and at the end the snapshot's size and what is missing in
+ * it, or why there is no snapshot.
  */
 export type CopyNews = null | { bytes: number; damage: string | null } | { error: string };
 
 const { database, list } = JSON.parse(process.argv[2] ?? '') as CopyTask;
-/** The server may have been killed. That ends this process below, and not an unhandled error here. */
+/** A message can't be sent once the server was killed. That is no error here: this process ends by itself then. */
 const ignoreError = () => {};
 const tell = (news: CopyNews) => process.send?.(news, undefined, undefined, ignoreError);
 const go = () => tell(null);
@@ -40,8 +40,8 @@ try {
     damages.push(`боты не скопированы: ${errorMessage(error)}`);
   }
   try {
-    // The list of files is copied after the database. So it knows of all files that have moved to the drive until
-    // now.
+    // The list of media files is copied after the database. So it also knows of files that have moved to the drive
+    // meanwhile.
     await copyDatabase(list.src, list.dst, go);
   } catch (error) {
     if (isDiskFull(error)) throw error;

@@ -1,4 +1,4 @@
-/** Packs a backup into one run of bytes: a short head, the database, and the list of media files. */
+/** Packs a backup into one sequence of bytes: a short head, the database, and the list of media files. */
 import { createReadStream, statSync } from 'node:fs';
 import { AppError } from '@tarvesk/basics';
 
@@ -28,14 +28,14 @@ export function unpackBackup(bytes: Uint8Array): { db: Uint8Array; index: Uint8A
   return { db: bytes.subarray(HEAD_BYTES, end), index: bytes.subarray(end) };
 }
 
-/** Packs like `packBackup`, but piece by piece, for files that don't fit into the memory. */
+/** Packs a backup piece by piece, for files that don't fit into the memory. */
 export async function* streamBackup(database: string, index: string | null): AsyncGenerator<Buffer> {
   yield headFor(statSync(database).size);
   yield* createReadStream(database) as AsyncIterable<Buffer>;
   if (index) yield* createReadStream(index) as AsyncIterable<Buffer>;
 }
 
-/** Unpacks a backup that comes piece by piece, and hands each piece on to be written. */
+/** Unpacks a backup that comes piece by piece. `write` stores each piece. */
 export async function splitBackup(
   pieces: AsyncIterable<Uint8Array>,
   write: { database(piece: Uint8Array): Promise<unknown>; index(piece: Uint8Array): Promise<unknown> },

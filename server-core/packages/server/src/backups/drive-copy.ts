@@ -1,4 +1,7 @@
-/** Copies the server to the drive fleet. The copy is compressed, sealed and sent piece by piece, whatever its size. */
+/**
+ * Stores a backup on the distributed drive. It is compressed, sealed and sent piece by piece, so that its size doesn't
+ * matter.
+ */
 import { createHash } from 'node:crypto';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
@@ -19,14 +22,17 @@ export interface BackupManifest {
 
 export interface BackupDriveEntry {
   at: number;
-  /** The restore handle: the id of the chunk with the manifest, and the nonce that opens the chunk. */
+  /**
+   * The handle by which the copy is found again: the id of the chunk with the manifest, and the nonce that opens the
+   * chunk.
+   */
   manifest: string;
   bytes: number;
   /** The ids of the copy's chunks. The one with the manifest is the last. */
   chunks: string[];
   /** The address of the node that took the manifest. */
   ep: string;
-  /** Missing in copies of earlier releases, which lack the bots. */
+  /** Whether the copy has the bots. Those of earlier releases lack them. */
   hasBots?: boolean;
 }
 
@@ -61,7 +67,7 @@ async function* inSlices(source: AsyncIterable<Buffer>, length: number): AsyncGe
   if (held > 0) yield pieces.whole();
 }
 
-/** Stores the copy on the fleet. When that fails, the chunks that are there already are given back. */
+/** Stores a copy on the distributed drive. If that fails, the chunks that are there already are given back. */
 export async function copyToDrive({
   tier,
   key,
@@ -91,7 +97,8 @@ export async function copyToDrive({
         bytes += slice.length;
         const ep = await store(slice);
         first ||= ep;
-        // The runtime would free its memory late, and hold hundreds of slices that have long been sent.
+        // Garbage is collected after each slice. The runtime would do so later, and keep hundreds of slices that have
+        // long been sent.
         collectGarbage('minor');
       }
     });

@@ -1,4 +1,4 @@
-/** Finds a copy on the drive fleet when nothing is left of the server but its settings and the backup key. */
+/** Finds a copy on the distributed drive when nothing is left of the server but its settings and the backup key. */
 import { AppError, errorMessage, MIB } from '@tarvesk/basics';
 import { hexToBytes } from '@tarvesk/crypto/bytes';
 import {
@@ -24,7 +24,7 @@ import { mirrorSlot, mirrorToken, mirrorUser } from './key.ts';
 const ANSWER_MS = 15_000;
 const HANDLE = /^[0-9a-f]{64}\.[0-9a-f]+$/;
 
-/** The day of a time that another homeserver has named. It may be no time at all. */
+/** A time that another homeserver has named, as text. It may have sent something that is no time. */
 const dayOf = (at: unknown): string =>
   Math.abs(Number(at)) < 8e15 ? new Date(Number(at)).toISOString() : '?';
 
@@ -35,7 +35,7 @@ export interface FindNeeds {
   log: (line: string) => void;
 }
 
-/** Looks for all nodes of the fleet, since the copy's chunks are spread over them. */
+/** Finds all nodes of the distributed drive, since the copy's chunks are spread over them. */
 export async function findNodes(needs: FindNeeds): Promise<OwnChunks> {
   const { cfg, http, folder, log } = needs;
   const seeds = seedsOf(cfg);
@@ -57,7 +57,9 @@ export async function findNodes(needs: FindNeeds): Promise<OwnChunks> {
   return createOwnChunks(nodes, `srv:${cfg.domain.toLowerCase()}`);
 }
 
-/** Asks other homeservers for the restore handles that they keep for this one. Each gives a list, the newest first. */
+/**
+ * Asks other homeservers for the handles by which this server's copies are found. Each gives a list, the newest first.
+ */
 export async function askForHandles(
   { cfg, http, log }: FindNeeds,
   key: string,
@@ -91,7 +93,8 @@ export async function askForHandles(
 }
 
 /**
- * Opens all named copies and takes the newest. A homeserver may name a wrong date, but the opened copy tells its own.
+ * Opens all copies in `handles` and takes the newest. A homeserver may name a wrong date for a copy, but the copy
+ * itself has the right one.
  */
 export async function newestCopy(
   chunks: OwnChunks,
@@ -106,7 +109,8 @@ export async function newestCopy(
       const manifest = await readManifest(chunks, key, handle);
       if (!newest || manifest.at > newest.manifest.at) newest = { handle, manifest };
     } catch (error) {
-      // The nodes with this copy may be back soon. An older copy would lack what was written since.
+      // The nodes with this copy may be back soon. An older copy would lack what was written since, so the search ends
+      // here.
       if (error instanceof AppError && error.status === 503) throw error;
       failure = error;
       log(`${handle}: ${errorMessage(error)}`);

@@ -1,4 +1,4 @@
-/** Backups of the homeserver: snapshots on its own disk, and every day a sealed copy on the drive fleet. */
+/** Backups of the homeserver: snapshots on its own disk, and every day a sealed copy on the distributed drive. */
 import { join } from 'node:path';
 import { DAY_MS, errorMessage, every, HOUR_MS, type PeriodicJob } from '@tarvesk/basics';
 import { isFields, listOf } from '@tarvesk/wire';
@@ -75,7 +75,9 @@ export function createBackups(needs: BackupNeeds) {
     return snapshot;
   }
 
-  /** Other homeservers keep the handles of the copies as well. The database that lists them may be what is lost. */
+  /**
+   * Tells other homeservers how to find the copies. The database here has the list as well, but may be what is lost.
+   */
   function tellOthers(kept: readonly BackupDriveEntry[], key: string): void {
     const [newest, ...earlier] = kept.map(pointerTo).reverse();
     if (!newest) return;
@@ -104,7 +106,8 @@ export function createBackups(needs: BackupNeeds) {
     }
     const making = copyToDrive({ tier: coldTier, key, snapshot, index, domain });
     const entry = await making.catch((error) => {
-      // Old copies may be what fills the drive. Unless the oldest goes after a week, no new one would ever fit.
+      // Old copies may be what fills the drive. So the oldest is given back once it is a week old, or no new one would
+      // ever fit.
       const earlier = copies();
       if (earlier.length > 1 && hasPassed(DRIVE_KEEP * DAY_MS, earlier[0]?.at))
         keep(earlier, earlier.length - 1);
@@ -119,18 +122,24 @@ export function createBackups(needs: BackupNeeds) {
     return { manifest: entry.manifest, bytes: entry.bytes };
   }
 
-  /** Copies all files to the drive that are on this disk only. After a fire the database would name them in vain. */
+  /**
+   * Copies those media files to the drive that are on this disk only. After a fire, a restored database would name
+   * files that are gone.
+   */
   async function coverFiles(): Promise<void> {
     const alone = await coldTier?.cover();
     if (alone) log(`файлов, которые есть только на этом диске: ${alone}`);
   }
 
-  /** A time in the future counts as passed: then the clock was wrong when it was noted. */
+  /**
+   * Whether so much time has passed since `at`. A time far in the future counts as passed: the clock was wrong when it
+   * was noted.
+   */
   const hasPassed = (ms: number, at = 0): boolean => Math.abs(now() - at) >= ms;
 
   /**
-   * Counts the disks that hold the newest copy. The only one may be on this very machine. Further ones get the copy
-   * within an hour.
+   * Counts the disks that hold the newest copy, since the only one may be in this very machine. A copy is counted an
+   * hour after its making, when it should have reached several disks.
    */
   async function countCopies(): Promise<void> {
     const newest = copies().findLast(({ at }) => hasPassed(HOUR_MS, at));
@@ -141,7 +150,10 @@ export function createBackups(needs: BackupNeeds) {
     scarcity = count < ENOUGH_COPIES ? told : null;
   }
 
-  /** `drive`: true makes a copy on the drive as well, false none, null when a day has passed since the last. */
+  /**
+   * Makes a backup. With `drive` true it is also copied to the drive, with false it isn't, and with null only if the
+   * last copy there is a day old.
+   */
   async function run({ drive = null }: { drive?: boolean | null } = {}): Promise<BackupRun> {
     if (runState.running) return { running: true };
     runState.running = true;
@@ -170,7 +182,7 @@ export function createBackups(needs: BackupNeeds) {
         } catch (error) {
           runState.lastError = `на Drive: ${errorMessage(error)}`;
           log(`копия базы на Drive не удалась: ${runState.lastError}`);
-          // A node may be away for a day, so the operator is told after two.
+          // The operator is told after two days without a copy. A node may be away for one.
           if (hasPassed(2 * DAY_MS, copies().at(-1)?.at))
             delay = 'копия базы на Tarvesk-Drive давно не удаётся, причина в журнале';
         }
@@ -188,7 +200,7 @@ export function createBackups(needs: BackupNeeds) {
     runDrive,
 
     /**
-     * What the operator has to know. `/health` shows it to strangers too, so the paths in a system's message are cut
+     * What the operator has to know. `/health` shows this to strangers too, so file paths in a system's message are cut
      * off.
      */
     problem: (): string | null => problem?.split(" '")[0] ?? delay ?? scarcity,
@@ -215,11 +227,11 @@ export function createBackups(needs: BackupNeeds) {
     },
 
     start(): void {
-      // Makes the backup key, so that the operator can save it at once. Others hear of the copies again, since `restore`
-      // asks for them by the present domain.
+      // Makes the backup key, so that the operator can save it at once. Other homeservers are told of the copies again,
+      // since `restore` asks for them by the server's present domain.
       tellOthers(copies(), backupKey(store));
       job = every('копия базы', HOUR_MS, run, { log });
-      // Some homeservers are on for less than an hour at a time.
+      // Some homeservers run for less than an hour at a time. They make a backup soon after the start.
       if (hasPassed(HOUR_MS, snapshots.list()[0]?.at)) setTimeout(() => void job?.run(), CATCH_UP_MS).unref();
     },
     stop(): void {

@@ -9,7 +9,7 @@ export const JSON_FILE = 'tarvesk-media-index.json';
 export type Listed = readonly [id: string, entry: MediaIndexEntry];
 
 const PART_BYTES = 4 * MIB;
-/** Each entry begins like this. Nothing else does, since quotes inside of texts are escaped. */
+/** The beginning of each entry in the text. It occurs nowhere else, since quotes inside of texts are escaped. */
 const ENTRY = '":{"path":';
 
 /** Reads the list in parts. The entries of a million files don't fit into one text. */
@@ -26,8 +26,8 @@ function* entriesIn(list: Buffer): Generator<[string, MediaIndexEntry | null]> {
 type Changes = Map<string, MediaIndexEntry | null>;
 
 /**
- * Reads the list whole. Entries that changed while it was written stand at its end once more, or as null if they were
- * deleted.
+ * Reads the whole list. An entry that changed while the list was written stands at its end once more, or as null if it
+ * was deleted.
  */
 function readWhole(file: string, changed: Changes): Buffer | undefined {
   const list = readBytesIfPresent(file);
@@ -44,19 +44,22 @@ function readWhole(file: string, changed: Changes): Buffer | undefined {
   }
 }
 
-/** Reads the list with its log. If it is damaged or missing, the list before it is read with both logs. */
+/**
+ * Reads the list and the log of later changes. If the list is damaged or missing, the one before it is read with both
+ * logs.
+ */
 export function* readJsonList(file: string): Generator<Listed> {
   const changed: Changes = new Map();
   function note(log: string, base?: Buffer): void {
     const [header, ...lines] = readIfPresent(log)?.split('\n') ?? [];
-    // After some crashes the log of an older list is left.
+    // After some crashes the log belongs to an older list, and is ignored.
     if (base && header !== `"${hashOf(base)}"`) return;
     for (const line of lines) {
       try {
         const [id, entry] = JSON.parse(line);
         if (entry === null || typeof entry.path === 'string') changed.set(id, entry);
       } catch {
-        // A line that a crash has cut off is passed over. The others count.
+        // A crash has cut this line off. It is skipped, and the others count.
       }
     }
   }

@@ -1,6 +1,5 @@
 /**
- * The backup key, and the server's own keys, which are sealed under it in the database. Without those no media file
- * can be opened.
+ * The backup key. The server's own keys lie in the database, sealed under it. Without them no media file can be opened.
  */
 import { bytesToHex, hexToBytes, isHex64, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
@@ -17,13 +16,17 @@ export const isBackupKey = isHex64;
 export const backupKey = (store: Meta): string => keptSecret(store, 'backup:key');
 
 /**
- * The token under which other homeservers keep the handle of the newest copy. Whoever has the backup key can make it.
+ * The token under which other homeservers keep the handles of the copies. It is made from the backup key, so that the
+ * owner of the key can always ask for them.
  */
 export const mirrorToken = (key: string): string =>
   bytesToHex(sha256(utf8(`tarvesk/backup-handle/v1|${key}`)));
 
 export const mirrorUser = (domain: string): string => `backup:${domain}`;
-/** Each key has a slot of its own. A new server in the place of a lost one doesn't write over the lost one's handle. */
+/**
+ * The place where other homeservers keep the handles for this backup key. A new server that replaces a lost one has
+ * another key, and doesn't overwrite the lost server's handles.
+ */
 export const mirrorSlot = (key: string): string => `db-${mirrorToken(mirrorToken(key)).slice(0, 16)}`;
 
 /**
@@ -55,7 +58,7 @@ export function bringBackIdentity(store: Meta, file: string, log: (line: string)
   return true;
 }
 
-/** Keeps the server's own keys in the database. From there they get into every snapshot. */
+/** Keeps the server's own keys in the database, so that every snapshot has them. */
 export function keepIdentity(store: Meta, key: string, identity: string): void {
   if (keptIdentity(store, key) === identity) return;
   const { n, ct } = sealChunk(hexToBytes(key), utf8(identity));

@@ -1,5 +1,6 @@
 /**
- * Makes the list of media files anew from its copies. Only the list leads to the files on the drive and on all disks.
+ * Makes the list of media files anew from its copies. Without the list the server can't find its files on the drive and
+ * on its disks.
  */
 import {
   closeSync,
@@ -37,9 +38,9 @@ function isDatabase(file: string): boolean {
   return start.toString() === 'SQLite';
 }
 
-/** Reads all entries of a database, also of a damaged one: up to the broken part, and then from the other end. */
+/** Reads all entries of a database. A damaged one is read up to the broken part, and then from the other end. */
 function* readDatabase(file: string): Generator<Listed> {
-  // Without a log nobody writes to the database. Opened as unchangeable it can lie on a read-only disk.
+  // A database without a log is not in use. It is opened as unchangeable, which also works on a read-only disk.
   const log = statSync(`${file}-wal`, { throwIfNoEntry: false });
   const list = openSqlite(log?.size ? file : `${pathToFileURL(file)}?immutable=1`);
   for (const order of ['ASC', 'DESC']) {
@@ -56,7 +57,9 @@ function* readDatabase(file: string): Generator<Listed> {
 
 const readList = (file: string): Generator<Listed> => (isDatabase(file) ? readDatabase : readJsonList)(file);
 
-/** The lists of files in a folder: that of this release, or else its copy, and that of earlier releases. */
+/**
+ * The lists of files in a folder: that of this release or, if it is missing, its copy, and that of earlier releases.
+ */
 export function listsIn(folder: string): string[] {
   const own = [INDEX_FILE, INDEX_COPY].map((name) => join(folder, name)).find(existsSync);
   const former = join(folder, JSON_FILE);
@@ -82,7 +85,7 @@ function writeList(file: string, fill: (list: MediaIndex) => void): void {
   clear(half, ['', ...BESIDE]);
   const list = new MediaIndex(half);
   try {
-    // A new list that a crash leaves half written is thrown away, so speed comes before safety.
+    // If a crash leaves the new list half written, it is thrown away. So it may be written fast instead of safely.
     list.database.db.exec('PRAGMA journal_mode = MEMORY; PRAGMA cache_size = -200000');
     list.transaction(() => fill(list), true);
     list.close();
@@ -98,7 +101,7 @@ function writeList(file: string, fill: (list: MediaIndex) => void): void {
 const lastChangeIn = (file: string): number =>
   readList(file).reduce((last, [, { at, cold }]) => Math.max(last, at, cold?.at ?? 0), 0);
 
-/** When the newest file was stored that both lists know. */
+/** When the newest file was stored that is in both lists. */
 const lastSharedBy = (all: MediaIndex, file: string): number =>
   readList(file).reduce((last, [id, { at }]) => (all.get(id)?.at === at ? Math.max(last, at) : last), 0);
 
@@ -114,9 +117,9 @@ interface Gathering {
 /**
  * Writes one list of all known files into `folder`. It is made from `copies`, and from the lists in `folder` and in
  * `paths`, the folders for files.
- * The newest list is right, but it may have begun without the others. So a file that only an older list names is
- * taken if it still lies on a disk. If it is on the drive alone, it is taken when it is newer than the last file that
- * both lists know. An older one was deleted since.
+ *
+ * The newest list may lack files that only an older one names. Such a file is taken if it still lies on a disk. If it is
+ * on the drive alone, its age decides: unless it is newer than all files that both lists have, it has been deleted.
  */
 export function gatherList(
   copies: readonly string[],
@@ -138,7 +141,8 @@ export function gatherList(
       const shared = takesAll ? 0 : lastSharedBy(all, file);
       for (const [id, entry] of readList(file)) {
         const newer = all.get(id);
-        // An earlier release that ran for a while in between doesn't know which files had moved to the drive.
+        // An earlier release may have run in between. Its list doesn't know which files had moved to the drive, so the
+        // older list tells that.
         const hasMoved = newer?.at === entry.at && !newer.cold && entry.cold && missing.has(id);
         if (newer && !hasMoved) continue;
         const present = [...paths, entry.path].find((place) => isThere(id, place));
@@ -149,7 +153,7 @@ export function gatherList(
         else if (entry.cold) all.set(id, { ...entry, path: folder, local: false });
         else {
           missing.add(id);
-          // A file that is missing stays listed, since its disk may be there again later. In a folder that is lost
+          // A file that is missing stays in the list, since its disk may be there again later. In a folder that is lost
           // for good it would only count as taking up room.
           if (entry.path !== lost) all.set(id, entry);
         }
@@ -165,7 +169,7 @@ export function restoreList(copy: string, folder: string, paths: readonly string
   else gatherList([copy], folder, paths, log, { lost: folder });
 }
 
-/** Whether two paths lead to one file. A folder may have several names: links, mounts, a slash at the end. */
+/** Whether two paths lead to one file. Links and mounts can give a folder several names. */
 function isSame(file: string, other: string): boolean {
   const [one, two] = [file, other].map((path) => statSync(path, { throwIfNoEntry: false }));
   return one !== undefined && one.ino === two?.ino && one.dev === two.dev;
@@ -176,14 +180,14 @@ function isDamaged(list: string): boolean {
   let database: ReturnType<typeof openSqlite> | undefined;
   try {
     database = openSqlite(list);
-    // Some crashes leave an empty file. SQLite finds nothing wrong in it.
+    // Some crashes leave an empty file, in which SQLite finds nothing wrong. So its table is looked for as well.
     const hasFiles = "EXISTS (SELECT 1 FROM sqlite_schema WHERE name = 'files')";
     const found = database.prepare(
       `SELECT quick_check = 'ok' AND ${hasFiles} AS isWhole FROM pragma_quick_check`,
     );
     return !found.get()?.isWhole;
   } catch (error) {
-    // Other faults, such as a full disk, are told when the server opens the list.
+    // Other faults, such as a full disk, are reported when the server opens the list.
     return isDatabaseBroken(error);
   } finally {
     database?.close();
@@ -191,9 +195,8 @@ function isDamaged(list: string): boolean {
 }
 
 /**
- * Brings the list of files into `folder`, beside the database. Earlier releases kept it in the first folder for
- * files. If it is lost or damaged, it is made anew from the newest snapshot: else the server would forget all that it
- * has on the drive.
+ * Brings the list of media files into `folder`, beside the database. Earlier releases kept it elsewhere. If it is lost
+ * or damaged, it is made anew from the newest snapshot, or the server would forget all that it has on the drive.
  */
 export function bringBackList(folder: string, paths: readonly string[], backups: string, log: Log): void {
   const [list, own] = [join(folder, INDEX_FILE), join(folder, JSON_FILE)];
