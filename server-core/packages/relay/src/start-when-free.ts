@@ -10,7 +10,7 @@ interface Outcome<Service> {
 }
 
 export interface Started<Service> {
-  /** Null as long as the service doesn't run. */
+  /** The service, or null as long as it doesn't run. */
   readonly service: Service | null;
   close(): void;
 }

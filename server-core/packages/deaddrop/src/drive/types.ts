@@ -24,11 +24,11 @@ export function checkedChunk(id: string, bytes: Buffer): Chunk | undefined {
   return bytes.length > 0 && chunk.id === id.toLowerCase() ? chunk : undefined;
 }
 
-/** A live drive of the fleet, as pickers and healing see it. */
+/** A drive that can be reached, connected to this node or to another one. */
 export interface FleetCandidate extends Candidate {
-  /** The drive is connected to this node. */
+  /** True when the drive is connected to this node. */
   local: boolean;
-  /** The drive, or its node, has just let a request time out. */
+  /** True when the drive or its node has just let a request time out. */
   isSilent: boolean;
 }
 

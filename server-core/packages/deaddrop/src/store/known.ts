@@ -30,7 +30,8 @@ function write(path: string, state: string, known: Known): void {
       writeFileSync(file, `${some.join('\n')}\n`);
       some = [];
     }
-    // The last line repeats the first one. After a power cut it is missing, and the index doesn't count.
+    // The last line repeats the first one. If a power cut has cut the file off, that line is missing, and the index
+    // doesn't count.
     writeFileSync(file, [...some, state].join('\n'));
   } finally {
     closeSync(file);

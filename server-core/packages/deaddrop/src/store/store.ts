@@ -73,7 +73,7 @@ export class Store {
   /** Packets that are still being written. They count towards the limits, but nobody can fetch them yet. */
   readonly #arriving = new Map<string, Promise<void>>();
 
-  /** Why the last packet could not be kept; null once the disk takes something again. */
+  /** Why the last packet could not be kept; null once the disk can be written again. */
   fault: string | null = null;
 
   constructor(folder: string, limits: Partial<StoreLimits> = {}, now: () => number = Date.now) {

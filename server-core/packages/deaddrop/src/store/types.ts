@@ -1,4 +1,4 @@
-/** A node knows where a sealed packet waits and for how long, but not for whom. */
+/** What a node knows of a sealed packet: where it waits and for how long, but not for whom. */
 export interface BlobMeta {
   mailbox: string;
   /** The number of the day that the sender wrote on the packet. The mailbox is computed from it. */

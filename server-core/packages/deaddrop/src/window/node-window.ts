@@ -37,7 +37,7 @@ export async function runNodeWindow(shell: DesktopShell, files: NodeWindowFiles)
   try {
     if (shell.platform === 'darwin') shell.setDockIcon(icon);
   } catch {
-    // The node also runs without an icon.
+    // The icon could not be set. The node also runs without it.
   }
 
   /** Starts the node. Returns the reason when it can't start. */

@@ -20,9 +20,8 @@ function openLock(folder: string, name: string): DatabaseSync {
 }
 
 /**
- * Locks the folder for this process and returns the function that unlocks it. Keep that function while the program
- * runs, else the lock is collected as garbage. A killed process leaves no lock behind. Programs with `shared` may use the
- * folder together: their databases are in memory. With another `name` only a part of the folder is locked.
+ * Locks the folder for this process. Keep the returned function, which unlocks it, or a garbage collection ends the
+ * lock. Processes with `shared` may use the folder together. Another `name` locks only a part of it.
  */
 export function lockDataFolder(folder: string, shared = false, name = '.lock'): () => void {
   const lock = openLock(folder, name);

@@ -19,7 +19,7 @@ export type { SQLInputValue, SQLOutputValue, StatementSync };
 /** The least free room on the disk with which a database works. SQLite needs further files beside it. */
 const LEAST_BYTES = 256 * 1024;
 
-/** The time-out stands first: the next line may already have to wait for another process. */
+/** The waiting time is set first: the next line may already have to wait for another process. */
 const PRAGMAS = `
   PRAGMA busy_timeout = 5000;
   PRAGMA journal_mode = WAL;
@@ -68,7 +68,7 @@ function leaveEmptyLog(path: string): void {
     closeSync(openSync(`${path}-wal`, 'a', 0o600));
     chownSync(`${path}-wal`, uid, gid);
   } catch {
-    // The folder is gone, or its file system has no owners.
+    // The folder is gone, or its file system has no owners. Then there may be no empty log.
   }
 }
 
@@ -135,7 +135,7 @@ export class Database {
     return [...this.#statements.keys()];
   }
 
-  /** Runs `work` in one transaction. Called inside a running one, `work` becomes part of that. */
+  /** Runs `work` in one transaction. If a transaction is running already, `work` becomes part of it. */
   transaction<T>(work: () => T): T {
     if (this.db.isTransaction) return work();
     // The right to write is taken at the beginning. At the first write it might be refused, if another thread has

@@ -45,7 +45,7 @@ export function ensureOwnCert(dir: string): string | null {
       { stdio: 'ignore', timeout: TOOL_LIMIT_MS },
     );
     const pair = readPair(fresh);
-    // On a full disk openssl leaves empty files and reports success. This line throws for such files.
+    // On a full disk openssl leaves empty files and reports success. This check throws for such files.
     createSecureContext(pair);
     // The old certificate is deleted first. After a crash between the two writes the folder has no pair, instead of two
     // files that don't fit.

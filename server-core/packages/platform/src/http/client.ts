@@ -176,7 +176,7 @@ function send(
     });
     // When a server switches to another protocol unasked, the request closes without an error.
     request.once('close', () => {
-      // After a reply nobody would see the error, and making one takes time.
+      // After a reply nobody would see this error, and making one takes time.
       if (ending === request) reject(cutOff());
     });
     if (body instanceof Readable) pipeline(body, request).catch(reject);

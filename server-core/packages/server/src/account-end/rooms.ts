@@ -10,7 +10,7 @@ const MAX_REMOTE_ROOMS = 500;
 /** How long all rooms on other servers may take together. Otherwise a silent server would keep the account alive. */
 const LEAVE_WITHIN_MS = 60_000;
 const SERVERS_AT_ONCE = 8;
-/** How often a room is tried. While rooms are handed on, the user may get another one, or an heir may leave. */
+/** How often the server tries to hand on a room. An heir may leave just then, or the user may get another room. */
 const TRIES = 3;
 
 /** Reads the list of rooms on other servers that the user's client has sent. */

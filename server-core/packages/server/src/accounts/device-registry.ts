@@ -53,7 +53,8 @@ export function createDeviceRegistry(needs: AccountNeeds) {
   return {
     revoke(userId: string, token: string, deviceId: unknown): boolean {
       if (typeof deviceId !== 'string' || !deviceId) throw new AppError('Нужен deviceId', { status: 400 });
-      // By this frame the device's app knows that another device has signed it out, and erases its messages.
+      // By this message the device's app learns that another device has signed it out, and erases the messages that it
+      // has stored.
       return end(userId, token, deviceId, { type: 'account', event: 'session-revoked', deviceId, at: now() });
     },
 

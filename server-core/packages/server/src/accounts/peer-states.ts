@@ -58,8 +58,8 @@ export function createPeerStates(needs: Needs) {
   }
 
   /**
-   * With `keys`, the state brings the user's public keys. The one-time keys are left out, since each of them serves a
-   * single first message.
+   * With `keys`, the state includes the user's public keys. One-time keys are left out, since each is for a single
+   * first message.
    */
   function localStateInList(userId: string, keys: unknown): PeerState {
     const { state, ...dates } = localState(userId);

@@ -100,7 +100,7 @@ export function createRegistration(needs: AccountNeeds) {
 
     const authV = isKey64(authKey) ? 2 : 1;
     const secret = authV === 2 ? authKey : password;
-    // All sign-ups of a network wait in one line. With a line for each name, somebody could invent many names and keep
+    // All sign-ups from a network wait in one line. If each name had its own, somebody could invent many names and keep
     // everybody else waiting.
     const credential = await lockout.inTurn([...networkOf(ip), ''], () => {
       assertFree(userId);

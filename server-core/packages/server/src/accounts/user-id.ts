@@ -15,7 +15,7 @@ interface UserId {
 }
 
 export function parseUserId(userId: unknown): UserId {
-  // An id with a second colon is refused. Else it could pass for the account that it begins with.
+  // An id with a second colon is refused, since it could pass for the account with which it begins.
   const [localpart, domain, ...rest] = typeof userId === 'string' ? userId.split(':') : [];
   if (localpart === undefined || domain === undefined || rest.length > 0 || !DOMAIN.test(domain)) {
     throw new AppError(MALFORMED, BAD_NAME);

@@ -67,7 +67,7 @@ async function* inSlices(source: AsyncIterable<Buffer>, length: number): AsyncGe
   if (held > 0) yield pieces.whole();
 }
 
-/** Stores a copy on the distributed drive. If that fails, the chunks that are there already are given back. */
+/** Stores a copy on the distributed drive. If that fails, the chunks that are there already are deleted again. */
 export async function copyToDrive({
   tier,
   key,

@@ -37,7 +37,7 @@ export type BackupRun =
       error: string | null;
     };
 
-/** What other homeservers keep of a copy, so that its owner can find it again. */
+/** What other homeservers keep of a copy, so that it can be found again. */
 function pointerTo({ manifest, at }: BackupDriveEntry) {
   const [id, nonce] = manifest.split('.');
   return { id, nonce, at };
@@ -106,7 +106,7 @@ export function createBackups(needs: BackupNeeds) {
     }
     const making = copyToDrive({ tier: coldTier, key, snapshot, index, domain });
     const entry = await making.catch((error) => {
-      // Old copies may be what fills the drive. So the oldest is given back once it is a week old, or no new one would
+      // Old copies may be what fills the drive. So the oldest is deleted once it is a week old, or no new one would
       // ever fit.
       const earlier = copies();
       if (earlier.length > 1 && hasPassed(DRIVE_KEEP * DAY_MS, earlier[0]?.at))
@@ -160,8 +160,8 @@ export function createBackups(needs: BackupNeeds) {
     runState.lastError = null;
     try {
       await countCopies();
-      // A server without a drive doesn't complain every hour. It does once it has copies there, or when somebody asks
-      // for one.
+      // A server that has no drive would report a failed copy every hour. So a copy is tried only if a drive answers,
+      // if there were copies before, or if somebody asks for one.
       const last = copies().at(-1);
       const isOld = !last?.hasBots || hasPassed(DAY_MS, last.at);
       const isDue = async () => isOld && ((await coldTier?.isThere()) ?? copies().length > 0);

@@ -118,8 +118,8 @@ interface Gathering {
  * Writes one list of all known files into `folder`. It is made from `copies`, and from the lists in `folder` and in
  * `paths`, the folders for files.
  *
- * The newest list may lack files that only an older one names. Such a file is taken if it still lies on a disk. If it is
- * on the drive alone, its age decides: unless it is newer than all files that both lists have, it has been deleted.
+ * The newest list may lack files that only an older one names. Such a file is taken if it still lies on a disk. One
+ * that is on the drive alone is taken if it is newer than all files that both lists have. An older one has been deleted.
  */
 export function gatherList(
   copies: readonly string[],

@@ -1,4 +1,4 @@
-/** Keeps every chunk at its number of live copies: finds those that need something, the most endangered first. */
+/** Keeps every chunk of the distributed drive at its number of copies. Chunks with the fewest copies come first. */
 import { errorMessage, joinedAfresh } from '@tarvesk/basics';
 import { runPaced } from '@tarvesk/platform';
 import type { ChunkAccess } from '../chunks/chunk-access.ts';

@@ -15,7 +15,7 @@ export type OwnersWord = ReturnType<typeof createOwnersWord>;
 export function createOwnersWord(hub: HubState, deletions: Deletions) {
   const { held, fleet, catalog, attribution } = hub;
 
-  /** Deletes a chunk whose coordinator is gone and that no owner needs. */
+  /** Deletes a chunk that no owner needs, after the node that kept up its copies has gone. */
   function giveUp(chunkId: string, { node, drives }: Note): void {
     held.remove(chunkId, node);
     if (catalog.get(chunkId) || attribution.has(chunkId)) return;

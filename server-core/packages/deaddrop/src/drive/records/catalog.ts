@@ -14,7 +14,6 @@ export interface FormerDrive {
 }
 
 export interface CatalogRecord {
-  /** Bytes of the chunk. */
   readonly size: number;
   /** Drives believed to hold a copy, in the order in which they got it. */
   readonly targets: readonly string[];
