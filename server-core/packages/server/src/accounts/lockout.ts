@@ -2,8 +2,8 @@
  * Bounds guessing at secrets, and lets the checks take turns.
  *
  * Ten wrong tries at a name lock it for the rest of a quarter of an hour. An address is locked after 300, since a whole
- * school may share it. Where a user has been signed in before, he has ten tries of his own, so that strangers can't lock
- * him out.
+ * school may share it. Where a user has been signed in before, he has ten tries of his own, so that strangers can't
+ * lock him out.
  */
 import { BoundedMap, createTurns, DAY_MS, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';

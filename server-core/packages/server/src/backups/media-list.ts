@@ -119,7 +119,8 @@ interface Gathering {
  * `paths`, the folders for files.
  *
  * The newest list may lack files that only an older one names. Such a file is taken if it still lies on a disk. One
- * that is on the drive alone is taken if it is newer than all files that both lists have. An older one has been deleted.
+ * that is on the drive alone is taken if it is newer than all files that both lists have. An older one has been
+ * deleted.
  */
 export function gatherList(
   copies: readonly string[],
