@@ -1,14 +1,15 @@
 /**
  * Fetches the requests that wait for this homeserver on dead-drop nodes, and has its own federation routes answer them.
  *
- * 1. Each node is visited by itself, so that a slow one holds up no mail but its own. It lists the blobs in the mailboxes
- *    of this homeserver. Other nodes have copies of the same blobs.
- * 2. A blob is fetched from one node and opened.
- * 3. What a round has brought is handed over together, since requests of one sender must keep their order.
- * 4. A blob whose request was answered for good is confirmed to every node that lists it, and the nodes delete it.
+ * 1. Each node is visited separately, so that a slow one delays only its own mail. The node lists the blobs in this
+ *    homeserver's mailboxes. Several nodes may have copies of one blob.
+ * 2. Each blob is fetched from one node and opened.
+ * 3. At the end of a round all opened requests are handed over together, since requests of one sender must keep their
+ *    order.
+ * 4. Once a request was answered for good, its blob is confirmed to every node that lists it, and the nodes delete it.
  *
- * Every other blob stays on the nodes, and is tried again after a pause. That goes for one that can't be opened as well: its
- * sender would take a confirmation for a delivery.
+ * All other blobs stay on the nodes, and are tried again after a pause. A blob that can't be opened is not confirmed
+ * either: its sender would believe that the request has arrived.
  */
 
 import { BoundedMap, errorMessage, joinedByName, tryEach, within } from '@tarvesk/basics';
@@ -38,19 +39,19 @@ interface Blob {
   phase: 'waiting' | 'fetching' | 'held';
   /** When the blob may be fetched again. */
   nextTry: number;
-  /** The pause before that try. Each is twice as long as the one before. */
+  /** The pause before the next try. It doubles with each try. */
   pauseMs: number;
 }
 
 const VISIT_MS = 60_000;
 /** How long one mailbox is read before the next: a full one must not hold up the others. */
 const MAILBOX_MS = 5000;
-/** How long a round waits for nodes. What slow ones bring is handed over in the next round. */
+/** How long a round waits for nodes. What slow nodes bring later is handed over in the next round. */
 const ROUND_MS = 10_000;
-/** A node that lists fewer blobs has no more. */
+/** How many blobs a node lists in one answer. A shorter list is the end of the mailbox. */
 const PAGE = 1000;
 const AT_ONCE = 8;
-/** The most bytes of requests that wait in memory for their answers. */
+/** How many bytes of opened requests may wait in memory for their answers. */
 const MAX_HELD_BYTES = 64 * 1024 * 1024;
 const MAX_TRACKED = 100_000;
 const FIRST_PAUSE_MS = 15_000;
@@ -62,9 +63,12 @@ interface PollingNeeds {
   set: Pick<NodeSet, 'current'>;
   handOver: HandOver;
   handled: HandledPackets;
-  /** Whether the directory has been read. Before, requests of servers that only the directory knows would be refused. */
+  /**
+   * Whether the nodes' records of homeservers were read. Before that, homeservers known only from these records would
+   * be refused.
+   */
   looked: () => Promise<boolean>;
-  /** Reads the directory again, but not more often than is useful. */
+  /** Reads the nodes' records of homeservers again, but not more often than is useful. */
   learnOfServers: () => Promise<void>;
   identity: Pick<ServerIdentity, 'edPriv' | 'edPubHex' | 'xPriv'>;
   domain: string;
@@ -72,15 +76,15 @@ interface PollingNeeds {
   log: (line: string) => void;
 }
 
-/** Names the request itself, which may also come in another blob. */
+/** An id for the request itself, made from its signature. The same request may come in several blobs. */
 const requestOf = ({ body }: DeaddropPacket): string => `sig:${asText(fieldsOf(body._fsig).s).slice(0, 64)}`;
 
-/** Names one node's copy: it may be damaged, while other nodes have the same blob whole. */
+/** An id for one node's copy of a blob. That copy may be damaged, while other nodes have the blob whole. */
 const copyAt = (endpoint: string, msgId: string): string => `${endpoint} ${msgId}`;
 
 export function createPolling(needs: PollingNeeds) {
   const { api, set, handOver, handled, looked, learnOfServers, identity, domain, now, log } = needs;
-  /** The state of each blob by its id. A damaged copy has an entry of its own, by `copyAt`. */
+  /** The state of each blob by its id. A damaged copy has an entry of its own, under the id from `copyAt`. */
   const blobs = new BoundedMap<string, Blob>({ max: MAX_TRACKED, now });
   let heldBytes = 0;
   /** Requests that were opened in this round, and are not handed over yet. */
@@ -107,7 +111,7 @@ export function createPolling(needs: PollingNeeds) {
   function take(endpoint: string, msgId: string, blob: Uint8Array): void {
     const packet = openPacket(identity.xPriv, blob);
     if (!packet) postpone(msgId);
-    // The next visit confirms the blob.
+    // The request has come before, in another blob. The next visit confirms this one.
     else if (handled.isHandled(requestOf(packet))) handled.remember(msgId);
     else {
       enter('held', msgId);
@@ -120,7 +124,7 @@ export function createPolling(needs: PollingNeeds) {
     enter('fetching', msgId);
     try {
       const blob = await api.get(endpoint, msgId);
-      // Another node may have sent the blob sooner.
+      // Another node may have brought the blob while this one was sending it.
       if (isIn('held', msgId)) return;
       if (msgIdOf(blob) === msgId) take(endpoint, msgId, blob);
       else postpone(copyAt(endpoint, msgId));
@@ -137,18 +141,21 @@ export function createPolling(needs: PollingNeeds) {
       isDue(copyAt(endpoint, msgId)) &&
       heldBytes + size <= MAX_HELD_BYTES;
     const isOnItsWay = ({ msgId }: ListedBlob): boolean => isIn('fetching', msgId);
-    // Blobs that another node is sending come last: by then they have arrived, or that node was too slow.
+    // Blobs that another node is sending come last. Most of them have arrived by then, and for the others that node was
+    // too slow.
     const inOrder = [listed.filter((blob) => !isOnItsWay(blob)), listed.filter(isOnItsWay)];
     for (const some of inOrder) {
       await tryEach(some, AT_ONCE, async (blob) => {
         if (!isOver() && mayFetch(blob)) await fetchBlob(endpoint, blob.msgId);
       }).catch(() => {
-        // A blob that this node did not send comes from another node, or at the next visit.
+        // This node did not send the blob. Another node brings it, or the next visit does.
       });
     }
   }
 
-  /** Reads a mailbox. True when all blobs in it were answered before. */
+  /**
+   * Reads a mailbox: fetches its new blobs, and confirms those that were answered. True when there were no new ones.
+   */
   async function readMailbox(endpoint: string, mailbox: string): Promise<boolean> {
     const deadline = performance.now() + MAILBOX_MS;
     const isOver = () => performance.now() > deadline;
@@ -161,7 +168,7 @@ export function createPolling(needs: PollingNeeds) {
         fetchAll(endpoint, open, isOver),
         tryEach(done, AT_ONCE, async ({ msgId }) => isOver() || confirm(endpoint, msgId)),
       ]);
-      // The page may have ended among blobs that came in the same millisecond.
+      // The next page begins a millisecond earlier, since several blobs may have come in the same one.
       const next = (listed.at(-1)?.at ?? 0) - 1;
       if (listed.length < PAGE || next <= since) return since === 0 && open.length === 0 && !isOver();
       since = next;
@@ -170,8 +177,9 @@ export function createPolling(needs: PollingNeeds) {
   }
 
   /**
-   * Each day has a mailbox of its own. The first visit reads all in which blobs can still live, since this homeserver may
-   * have been off for days. Later ones read those of today and yesterday, and older ones that still had something.
+   * Reads this homeserver's mailboxes on a node, one for each day. The first visit reads all days from which packets
+   * may be left, since this homeserver may have been off. Later visits read today's and yesterday's mailbox, and older
+   * ones that were not empty.
    */
   async function visit(node: DropNode, end = performance.now() + VISIT_MS): Promise<void> {
     const { relayId, endpoint } = node;
@@ -190,7 +198,7 @@ export function createPolling(needs: PollingNeeds) {
   const visitOnce = (node: DropNode): Promise<void> =>
     onceAtATime(node.relayId, () =>
       visit(node).catch(() => {
-        // The node did not answer. Its blobs are read when it does.
+        // The node did not answer. Its blobs are read at a later visit.
       }),
     );
 
@@ -204,7 +212,7 @@ export function createPolling(needs: PollingNeeds) {
       log(`[deaddrop-fed] ${domain} принял через тайник ${path} от ${from}`);
     } else {
       postpone(msgId);
-      // The sender may be a new homeserver, whose key stands only in the nodes' records.
+      // The request may come from a new homeserver, whose key stands only in the nodes' records.
       void learnOfServers();
     }
   }

@@ -17,7 +17,10 @@ export interface DeaddropPacket {
 const SALT = utf8('tarvesk/deaddrop/fed/v1');
 const KEY_BYTES = 32;
 const NONCE_END = KEY_BYTES + 12;
-/** Paths that a packet may name. None of them is changed by the URL parser, so the request reaches this very route. */
+/**
+ * Paths that a packet may name. They contain nothing that a URL parser would change, so the request reaches exactly the
+ * path that was checked.
+ */
 const ROUTE = /^\/_tarvesk\/federation\/v1\/[a-z0-9/-]+$/;
 
 const boxKey = (privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array =>
@@ -48,7 +51,7 @@ export function openPacket(ownX: Uint8Array, blob: Uint8Array): DeaddropPacket |
     const json = Buffer.from(text.buffer, text.byteOffset, text.length);
     const { path, body, from } = fieldsOf(parseOutsideJson(json, 'too large'));
     if (typeof path !== 'string' || !ROUTE.test(path)) return null;
-    // Only requests that come directly may be unsigned, from older homeservers.
+    // A packet needs a signature. Only older homeservers send requests without one, and those come directly.
     if (!isFields(body) || !isFields(body._fsig)) return null;
     return { path, body, from: typeof from === 'string' ? from : '' };
   } catch {

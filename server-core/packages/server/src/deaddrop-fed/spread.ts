@@ -10,14 +10,16 @@ export interface Spread {
   replicas: number;
   targets: number;
   msgId: string;
-  /** Resolves once no copy is on its way any more. A blob that is placed after that can't overtake this one. */
+  /**
+   * Resolves once no copy of the blob is on its way any more. A blob that is sent after that can't overtake this one.
+   */
   settled: Promise<void>;
 }
 
-/** How long the sender waits for more nodes once one has the blob. Their copies arrive all the same. */
+/** How long the sender waits for other nodes once one has taken the blob. Copies to slower nodes still go on. */
 const OTHERS_MS = 1000;
 const POW_TRIES = 5_000_000;
-/** The most blobs in one question to a node. */
+/** How many blobs one question to a node may name. */
 const ASKED_AT_ONCE = 3000;
 const NODES_AT_ONCE = 16;
 
@@ -28,7 +30,7 @@ interface SpreadingNeeds {
   powBits: number;
 }
 
-/** Counts the successes. It waits for the others only a moment after the first. */
+/** Counts the nodes that have taken the blob. After the first one it waits only a moment for the others. */
 function countSoon(works: readonly Promise<boolean>[]): Promise<number> {
   const { promise, resolve } = Promise.withResolvers<number>();
   let [done, successes] = [0, 0];
@@ -66,12 +68,16 @@ export function createSpreading({ api, set, copies, powBits }: SpreadingNeeds) {
       return { replicas, targets: targets.length, msgId, settled };
     },
 
-    /** Which of these blobs the recipient has confirmed. Nodes can hide his signed confirmation, but not invent one. */
+    /**
+     * Which of these blobs the recipient has confirmed. A confirmation is signed: nodes can hide one, but not invent
+     * one.
+     */
     async confirmed(msgIds: readonly string[], reader: string): Promise<Set<string>> {
       const nodes = await set.current();
       const questions = new Map<DropNode, string[]>();
       for (const msgId of msgIds) {
-        // Nodes that have come or gone since then have moved some copies to the next ones.
+        // Since the blob was placed, new nodes may have taken the first places in its order. So twice as many nodes are
+        // asked.
         for (const node of placed(msgId, nodes, 2 * copies)) {
           const asked = questions.get(node);
           if (asked) asked.push(msgId);

@@ -17,7 +17,8 @@ export function createDelivery(options: DeliveryOptions) {
     if (!isPaid) options.intake.records.assertRoom(payerOf(rules, from));
     const { gone: code } = await local.deliverLocal(envelope);
     if (code) return { delivered: false, gone: code, ...gone.goneBody(envelope.to, code) };
-    // A dropped envelope counts as delivered, too: the sender must learn neither of a block nor of an erased chat.
+    // An envelope that was dropped on purpose counts as delivered. Otherwise its sender would learn of a block, or of
+    // an erased chat.
     return { delivered: true };
   }
 
@@ -44,7 +45,10 @@ export function createDelivery(options: DeliveryOptions) {
     ...createFate(options),
     ...createGaps(options, gone),
     mediaPolicyFor: createMediaPolicy(store),
-    /** `isPaid`: the envelope was counted among the sender's when he left it here. */
+    /**
+     * With `isPaid` the sender's storage limit is not checked: a scheduled envelope was counted when the sender stored
+     * it.
+     */
     deliver: async (envelope: Envelope, isPaid = false): Promise<DeliveryResult> =>
       rules.isLocal(envelope.to) ? deliverHere(envelope, isPaid) : deliverElsewhere(envelope),
   };

@@ -12,7 +12,10 @@ export function createGaps(
   { store, rules, federation }: DeliveryOptions,
   { recipientGone }: Pick<Gone, 'recipientGone'>,
 ) {
-  /** The recipient's devices, if the recipient shows them to senders and has a message from this one. */
+  /**
+   * The names of the recipient's devices. Null unless the recipient shows them to senders, and has a message from this
+   * one.
+   */
   function devListFor(
     to: string,
     msgIds: readonly string[],
@@ -46,7 +49,8 @@ export function createGaps(
     const purged: string[] = [];
     for (const msgId of msgIds) {
       if (store.isPurged(to, msgId, requester ?? undefined)) {
-        // The recipient has deleted the message: without gaps, older senders stop asking about it.
+        // The recipient has deleted the message. No device is reported to lack it, so that clients of older releases
+        // stop asking.
         gaps[msgId] = [];
         acked[msgId] = devices;
         purged.push(msgId);
@@ -86,7 +90,8 @@ export function createGaps(
     ): Promise<Record<string, unknown>> {
       if (rules.isLocal(to)) return localGaps(to, msgIds, requester);
       const report = await askServer(to, msgIds, requester).catch(() => null);
-      // A silent homeserver counts as having no gaps, or the sender would send everything again.
+      // If the recipient's homeserver is silent, no device is reported to lack a message. Otherwise the sender would
+      // send all of them again.
       return report ?? { devices: [], gaps: {} };
     },
     /** The list of devices that the user has signed, or null. */

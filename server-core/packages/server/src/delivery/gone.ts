@@ -1,8 +1,8 @@
-/** Recipients that don't exist, or whose account has ended. */
+/** Knows whether a recipient exists or has ended the account, and what senders are told of it. */
 import { GONE_TEXT, type GoneCode } from '@tarvesk/wire';
 import type { DeliveryOptions } from './types.ts';
 
-/** How long another homeserver is waited for when it is asked about an account. */
+/** How long another homeserver may take to say whether an account exists. */
 const PATIENCE_MS = 3000;
 
 export function createGone({ store, rules, federation }: DeliveryOptions) {
@@ -10,7 +10,7 @@ export function createGone({ store, rules, federation }: DeliveryOptions) {
     try {
       return store.getTombstone(userId);
     } catch {
-      // The store has failed. Better to deliver to a deleted account than to refuse a living one.
+      // The database can't be read. It is better to deliver to a deleted account than to refuse a living one.
       return null;
     }
   }
@@ -32,7 +32,10 @@ export function createGone({ store, rules, federation }: DeliveryOptions) {
 
   return {
     recipientGone,
-    /** What the homeserver of any user says about his account. Undefined when it is silent, or too old to tell. */
+    /**
+     * What a user's own homeserver says about the account. Undefined when that homeserver is silent, or too old to
+     * tell.
+     */
     async accountState(userId: string): Promise<unknown> {
       if (rules.isLocal(userId)) return recipientGone(userId) ?? 'ok';
       const answer = await federation.askHome(userId, 'peer-state', { timeoutMs: PATIENCE_MS });

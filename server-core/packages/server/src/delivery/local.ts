@@ -11,10 +11,13 @@ import type { Gone } from './gone.ts';
 import { isBetweenPeople, noteWritten } from './service-envelope.ts';
 import type { DeliveryOptions } from './types.ts';
 
-/** What became of an envelope. A dropped one counts as delivered, so that its sender learns nothing. */
+/** What became of an envelope. To its sender, a dropped one looks delivered. */
 type Kept = 'repeat' | 'dropped' | { entry: HistoryEntry; text: string; isFirst: boolean };
 
-/** The longest envelope with keys: all keys of a device take half of it. */
+/**
+ * How long an envelope with keys may be to reach a user who has blocked its sender. All keys of a device take half of
+ * it.
+ */
 const KEY_NOTE_BYTES = 64 * 1024;
 
 export function createLocalDelivery(
@@ -25,9 +28,9 @@ export function createLocalDelivery(
     Boolean(sender) && sender !== target && includes(store.getPrivacy(target)?.blocked, sender);
 
   /**
-   * Whether the recipient has blocked the sender. In a room that both share a block does not count: that the envelope is from the
-   * room, only the room can say, and `byRoom` is set when its homeserver brings it. Keys for texts of the room come as envelopes
-   * of their own. They show nothing, and are let through if they are short.
+   * Whether the envelope is dropped because the recipient has blocked the sender. Posts in a room that both share pass:
+   * this homeserver knows the room, or the room's homeserver has brought the envelope (`byRoom`). Short envelopes with
+   * keys for texts pass too, since they show nothing.
    */
   const isUnwelcome = (envelope: Envelope, byRoom = false): boolean => {
     const { to, from, roomId, msgId, kind } = envelope;
@@ -37,8 +40,8 @@ export function createLocalDelivery(
   };
 
   /**
-   * Whether the room of another homeserver says that the sender is not in it. The room itself is believed: what it brings may
-   * only be late.
+   * Whether an envelope for a room on another homeserver comes from somebody who is not in that room. An envelope that
+   * the room's own homeserver has brought (`byRoom`) is not questioned.
    */
   const isOutsider = async ({ to, from, roomId }: Envelope, byRoom = false): Promise<boolean> =>
     Boolean(roomId) &&
@@ -47,13 +50,13 @@ export function createLocalDelivery(
     mayPost(String(roomId), from) === null &&
     (await mayPostAway?.(String(roomId), from, to)) === false;
 
-  /** Decides about the envelope, and stores it. Nobody is told yet. */
+  /** Decides whether the envelope is kept, and stores it. The recipient's devices are told later, by `announce`. */
   function keep(envelope: Envelope, byRoom: boolean): Kept {
     const { to, roomId, redeliver } = envelope;
     if (isUnwelcome(envelope, byRoom)) return 'dropped';
     noteWritten(store, envelope);
     const held = store.heldCopies(to, envelope);
-    // The recipient's device could not decrypt the message, and has asked for it again.
+    // A repetition is dropped, unless the recipient's device could not decrypt the message and has asked for it again.
     if (held.repeat && !redeliver) return 'repeat';
     // A late copy must not bring back a deleted message.
     if (held.purged) return 'dropped';
@@ -62,14 +65,14 @@ export function createLocalDelivery(
     return { entry, text, isFirst: !held.any };
   }
 
-  /** Tells the recipient's devices once the message is safely stored. Returns false for a repetition. */
+  /** Tells the recipient's devices of an envelope that is safely stored. Returns false for a repetition. */
   function announce(envelope: Envelope, kept: Kept): boolean {
     if (kept === 'repeat') return false;
     if (kept === 'dropped') return true;
     const { to, msgId } = envelope;
     live.notify(to, kept.entry, kept.text);
     if (!isBetweenPeople(envelope)) return true;
-    // A message has a copy for each device, and is counted once.
+    // A message comes as one envelope for each device, but counts once in the statistics.
     if (msgId && kept.isFirst) bumpDelivered();
     wakePush(to, kept.entry);
     return true;
@@ -80,8 +83,9 @@ export function createLocalDelivery(
     isUnwelcome,
     isOutsider,
     /**
-     * `isNew` is false for a repetition, and when the recipient is gone. `payer` is in whose room the envelope counts: the
-     * sender's, unless another homeserver brings it.
+     * Stores an envelope for a user of this homeserver, and tells the user's devices. The envelope counts against the
+     * storage limit of `payer`: the sender, unless another homeserver brings it. `isNew` is false for a repetition, and
+     * when the recipient is gone.
      */
     async deliverLocal(
       envelope: Envelope,
@@ -100,10 +104,12 @@ export function createLocalDelivery(
   };
 }
 
-/** In whose room the messages of this sender count. */
+/** Against whose storage limit the messages of this sender count. */
 export const payerOf = ({ isLocal, domainOf }: Pick<Rules, 'isLocal' | 'domainOf'>, sender: string): Payer =>
   isLocal(sender) ? userPays(sender) : peerPays(domainOf(sender) ?? sender, sender);
 
-/** Privacy lists come from clients, and may be anything. */
+/**
+ * Whether a list from a user's privacy settings names this user. Clients write these lists, so they may be anything.
+ */
 export const includes = (list: unknown, userId: string | null): boolean =>
   Array.isArray(list) && list.includes(userId);

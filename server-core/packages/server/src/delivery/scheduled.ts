@@ -12,13 +12,13 @@ const SENDS = { places: 30, isLong: true };
 /** How many envelopes of one message are sent at the same time. A silent homeserver takes seconds for each. */
 const AT_ONCE = 16;
 /**
- * How many questions to other homeservers may be open. Users take turns, so that nobody waits for the silent ones of
- * others.
+ * How many questions to other homeservers may be open. Users take turns, so that nobody waits for silent homeservers to
+ * which others write.
  */
 const QUESTIONS = { places: 200, isLong: true };
-/** So long a pass waits for other homeservers to say who is online. */
+/** How long a pass waits for other homeservers to say who is online. */
 const PASS_MS = 10_000;
-/** Tries of about a day. By then the disk is no longer full for a moment only. */
+/** How often a message is tried, which takes about a day. A disk that was full for a moment has room again by then. */
 const MAX_TRIES = 90;
 
 interface ScheduledSendsOptions {
@@ -67,8 +67,8 @@ export function createScheduledSends({
   }
 
   /**
-   * Sends a message. After a crash or a fault it is sent again: recipients know its id, and show it once. False when
-   * the database fails, so that this pass ends.
+   * Sends a scheduled message. After a crash it may be sent twice, but recipients know its id and show it once. False
+   * when the database fails, which ends this pass.
    */
   async function send(record: ScheduledSend): Promise<boolean> {
     const { id, tries } = record;
@@ -88,9 +88,12 @@ export function createScheduledSends({
   }
 
   const sendInTurn = createTurns(SENDS);
-  /** The users whose messages are being sent. With each, the peers that have come online meanwhile. */
+  /** The users whose scheduled messages are being sent, each with the recipients who have come online since. */
   const sending = new Map<string, string[]>();
-  /** Each message is read only when it is sent: until then its sender may cancel it. */
+  /**
+   * Sends a user's scheduled messages that are due. Each one is read just before it is sent, so that the sender can
+   * cancel it until then.
+   */
   async function sendDue(userId: string, ...here: string[]): Promise<void> {
     const known = sending.get(userId);
     if (known) return void known.push(...here);
@@ -109,8 +112,9 @@ export function createScheduledSends({
   }
 
   /**
-   * Whether the message may go out. If the peer has blocked the sender, it is sent at once and dropped. Otherwise the
-   * sender would see when the peer comes online: the message would leave the list of scheduled ones.
+   * Whether a message that waits until its recipient is online may be sent. If the recipient has blocked the sender, it
+   * is sent at once, and dropped. Otherwise it would leave the sender's list when the recipient comes online, and so
+   * give that away.
    */
   async function isOver({ userId, peer }: PeerWait): Promise<boolean> {
     return delivery.isBlockedBy(peer, userId) || (await peerOnline(peer).catch(() => false));
@@ -118,7 +122,7 @@ export function createScheduledSends({
 
   const inTurn = createTurns(QUESTIONS);
   const once = joinedByName<void>();
-  /** The question from an earlier pass may still be open. */
+  /** Asks whether the recipient is online, unless the question from an earlier pass is still open. */
   const sendIfOver = (wait: PeerWait): Promise<void> =>
     once(`${wait.userId} ${wait.peer}`, async () => {
       if (await inTurn([wait.userId], () => isOver(wait))) await sendDue(wait.userId, wait.peer);

@@ -26,7 +26,7 @@ export interface DeliveryResult {
   code?: GoneCode;
   deletedAt?: number;
   diedOn?: string;
-  /** The recipient's homeserver has been silent since then. */
+  /** True when the recipient's homeserver has been silent for long. `since` says since when. */
   stale?: boolean;
   since?: number;
 }

@@ -27,11 +27,11 @@ interface Mirror {
   readonly at: number;
 }
 
-/** How long the user's own homeserver is asked. The device that wants the copy waits twice as long. */
+/** How long the user's own homeserver may take to answer. The device that asks for the copy waits twice as long. */
 const HOME_MS = 4000;
 /** The longest copy of a pointer, in characters of JSON. */
 const MIRROR_WEIGHT = 8 * 1024;
-/** The most copies that are kept for one user. */
+/** How many copies of pointers are kept for one user. */
 const MOST_MIRRORS = 16;
 
 /** Shortens a pointer for its copy. Without the list of chunks it still leads to the backup. */
@@ -43,19 +43,19 @@ function lightPointer(pointer: Fields): Fields {
 }
 
 export function createBackupPointers({ cfg, rules, store, intake, federation, now }: DirectoryNeeds) {
-  /** The homeservers that the settings name, this one left out. */
+  /** The other homeservers that the settings name. */
   const others = (): string[] =>
     Object.keys(cfg.resolver).filter((domain) => !rules.isOurDomain(domain.toLowerCase()));
 
-  /** Saves a copy of a pointer. False when the one here is newer, or the user has too many. */
+  /** Saves a copy of a pointer. False when a newer copy is saved already, or the user has too many. */
   const keepMirror = (userId: string, { slot, pointer, token, at }: Mirror): boolean =>
     store.hasDriveMirrorRoom(userId, slot, MOST_MIRRORS) &&
     store.putDriveMirror(userId, slot, pointer, token, at);
 
   return {
     /**
-     * Saves a pointer. It fails if `replaces` is not the id of the present one: another device has saved a newer one.
-     * Without `replaces` any pointer is replaced.
+     * Saves the pointer to a user's backup. If `replaces` is not the id of the present pointer, another device has
+     * saved a newer one, and this fails. Without `replaces` any pointer is replaced.
      */
     save(userId: string, { pointer, slot, mirrorToken, replaces }: Fields): void {
       if (!isFields(pointer) || !pointer.id) throw new AppError('нужен pointer', { status: 400 });
@@ -82,7 +82,7 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
     /** The user's pointer; null when there is none. */
     read: (userId: string, slot: string | null): unknown => store.getDriveManifest(userId, slot),
 
-    /** Takes in a copy from the user's own homeserver. False when the one here is newer. */
+    /** Saves a copy that the user's own homeserver has sent. False when a newer copy is saved already. */
     acceptMirror({ user, slot, pointer, token, at }: Fields, origin: string | null): boolean {
       const userId = asText(user);
       if (!isUserId(userId) || !isFields(pointer) || !pointer.id || !token) {
@@ -102,9 +102,9 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
     },
 
     /**
-     * Reads a copy for a device that shows its token; else null. A revoked device knows the token too. So while the
-     * user's own homeserver has as new a pointer, only that one gives it, to signed-in devices. The answer here is then
-     * `knownAt`.
+     * Gives the copy of a pointer to a device that shows its token. Null for a wrong token. A revoked device still
+     * knows the token. So if the user's own homeserver has a pointer that is as new, only its date is given
+     * (`knownAt`), and the device has to sign in there.
      */
     async readMirror(
       { user, slot, token }: Readonly<Record<'user' | 'slot' | 'token', string>>,

@@ -1,11 +1,14 @@
-/** Gives back the chunks of ended accounts. The nodes still have an owner for them, so no clean-up would delete them. */
+/**
+ * Has the chunks of ended accounts deleted on the nodes. These chunks still have an owner there, so no clean-up would
+ * delete them.
+ */
 import { asText, fieldsOf, listOf } from '@tarvesk/wire';
 import type { Tombstone } from '../store/index.ts';
 import { NODE_PATIENCE_MS } from './fleet.ts';
 import type { DirectoryNeeds } from './index.ts';
 import type { ChunkRelay } from './relay.ts';
 
-/** The chunks of the archive that an heir may read. Undefined when nobody knows which they are. */
+/** The chunks of the archive that an heir may read. Undefined when the list of them is missing. */
 function bequeathed({ legacySealed }: Tombstone): string[] | undefined {
   const { driveManifest } = fieldsOf(legacySealed);
   if (!driveManifest) return [];
@@ -14,14 +17,17 @@ function bequeathed({ legacySealed }: Tombstone): string[] | undefined {
 }
 
 export function createEndedAccounts({ store, now }: DirectoryNeeds, relay: ChunkRelay) {
-  /** Accounts that ended within the last week have their turn in every run, for nodes that were away. */
+  /**
+   * Tells the nodes to delete the chunks of ended accounts. Accounts that ended within the last week are named in every
+   * run, for nodes that were away.
+   */
   return async (): Promise<void> => {
     const began = now();
     const told = Number(store._meta('drive:ended')) || 0;
     for (const userId of store.deletedSince(told - NODE_PATIENCE_MS)) {
       const tombstone = store.getTombstone(userId);
       const keep = tombstone && bequeathed(tombstone);
-      // When no node has heard the order, the next run begins anew.
+      // No node has heard the order, so the next run begins with the same accounts.
       if (keep && (await relay.giveBackAllBut(userId, keep)).nodes === 0) return;
     }
     store._meta('drive:ended', String(began));

@@ -3,7 +3,7 @@ import { DAY_MS, withoutSlash } from '@tarvesk/basics';
 import type { Config } from '../config/index.ts';
 import type { DeaddropFed } from '../deaddrop-fed/index.ts';
 
-/** How long a node must be silent to count as gone. Others have taken over its chunks by then. */
+/** How long a node must be silent to count as gone. By then other nodes have copied its chunks. */
 export const NODE_PATIENCE_MS = 7 * DAY_MS;
 
 const GUESS = 'http://127.0.0.1:8820';
@@ -22,16 +22,17 @@ export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes |
   return {
     /** The node on this machine. */
     localNode,
-    /** True when no setting names the local node. There may be none then. */
+    /** True when no setting names the local node, so that there may be none. */
     isLocalNodeGuessed: !set,
-    /** Public addresses that the operator has set, which lead straight to nodes. */
+    /** Public addresses that the operator has set, at which nodes are reached directly. */
     edges,
     /** All nodes that the operator has set, without the local one. */
     named: (): string[] => listed([...edges(), ...seeds()]),
     /** The local node first, then what the operator has set, then the live nodes of the network. */
     all: (): string[] => listed([localNode, ...edges(), ...seeds(), ...live()]),
     /**
-     * Nodes that the operator or the maintainer has named. Any other may claim to keep a chunk and have thrown it away.
+     * Nodes that the operator or the maintainer has named. Any other node may say that it keeps a chunk, and have
+     * thrown it away.
      */
     keepers: (): string[] => listed([localNode, ...edges(), ...seeds(), ...bridges()]),
     /** All nodes without the public addresses in `edges`. */

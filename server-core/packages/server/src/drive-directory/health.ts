@@ -13,7 +13,7 @@ export function createFleetHealth({ nodes: { fleet, requests }, now }: Directory
   let at = 0;
   let records: ReadonlyMap<string, NodeHealthRecord> = new Map();
 
-  /** A `fetch` for the questions to nodes, which keeps the rules for all requests to them. */
+  /** Replaces `fetch` for questions to nodes, so that the limits for all requests to nodes hold here too. */
   async function fetchImpl(url: string): Promise<Response> {
     const { origin, pathname, search } = new URL(url);
     const reply = await requests.ask(origin, { path: pathname + search, timeoutMs: POLL_MS });
@@ -26,7 +26,7 @@ export function createFleetHealth({ nodes: { fleet, requests }, now }: Directory
       records = await collectDriveHealth(bases, { fetchImpl, timeoutMs: POLL_MS, prev: records });
       at = now();
     } catch {
-      // After a failure the last figures stay.
+      // If the nodes can't be asked, the last figures stay.
     }
   });
 

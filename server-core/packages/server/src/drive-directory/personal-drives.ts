@@ -8,10 +8,10 @@ import type { DirectoryNeeds } from './index.ts';
 
 const HEALTH_MS = 4000;
 const SIGNATURE_MS = 300_000;
-/** How many digits of a drive's id nodes show in public. */
+/** How many digits of a drive's id a node shows to the public. */
 const SHOWN_DIGITS = 16;
 
-/** The homeserver's own chunks that drives of the administrator must hold. */
+/** The homeserver's own chunks that have to lie on the administrator's drives. */
 export interface ServerPins {
   pinList(driveId: string): readonly string[];
   pinReport(driveId: string, report: { have: unknown; node: unknown }): void;
@@ -34,7 +34,10 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
     return driveId;
   }
 
-  /** Whether the drive belongs to the user. Its program tells its node, which decides when two users claim a drive. */
+  /**
+   * Whether the drive belongs to the user. The drive's program tells its node so, and the node decides when two users
+   * claim one drive.
+   */
   async function isOnDrive(driveId: string, userId: string): Promise<boolean> {
     const place = await resolvePin(driveId);
     if (place?.kind !== 'drive') return false;
@@ -53,7 +56,7 @@ export function createPersonalDrives({ store, rules, nodes, serverPins, now }: D
   }
 
   return {
-    /** Whether the drive or node can be reached, and how much of the caller's list it has. */
+    /** Whether the user's drive or node can be reached, and how many of the chunks meant for it are there. */
     async check(userId: string, value: unknown) {
       const pin = idOf(value);
       if (!pin) throw refusal('нужен pin');

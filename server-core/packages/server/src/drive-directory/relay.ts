@@ -14,10 +14,10 @@ const CHUNK_MS = 20_000;
 const MORE_MS_EACH_MIB = 20_000;
 const HAVE_MS = 6000;
 const MAX_RELEASED = 50_000;
-/** Chunks of the last day stay even if a device's list lacks them: another device may still be storing them. */
+/** How long new chunks stay even if a device's list lacks them. Another device may still be storing them. */
 const GRACE_SEC = 86_400;
 
-/** Nodes know ids in lower case only. */
+/** The valid chunk ids in a list, in lower case as nodes know them. */
 const chunkIds = (list: unknown): string[] =>
   listOf(list)
     .map((id) => asText(id).toLowerCase())
@@ -33,9 +33,9 @@ export interface Release {
 
 export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, tariff: TariffCache) {
   const { fleet, chunks, requests, resolvePin } = nodes;
-  // Callers take turns: anybody may use the relay, and a silent node may hold up each request for long.
+  // Callers take turns, since anybody may use the relay, and a silent node may hold up each request for long.
   const shared = createTurns({ places: 64, isLong: true, maxWaiting: 1000 });
-  // Only a few lists are sent at a time, since nodes take long to read them.
+  // Lists of chunks are sent to nodes only a few at a time, since nodes take long to read them.
   const inTurn = createTurns({ places: 8, isLong: true, maxWaiting: 1000 });
   // On a slow line a device asks for one chunk again and again. All its requests share one search.
   const once = joinedByName<Buffer | null>();
@@ -65,7 +65,7 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
         };
         const answer = await chunks.put(bytes, {
           ...options,
-          // Volunteers' nodes come last, for a homeserver whose named nodes store nothing.
+          // Volunteers' nodes come last. They are needed when the nodes named by the operator store nothing.
           nodes: [...named, ...fleet.keepers(), ...fleet.nodes()],
           pinnedAt: place?.endpoint,
           pin: place?.nodeId ?? pin,
@@ -73,7 +73,7 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
         if (isAlone(answer)) {
           const nodes = await chunks.lacking(chunkIdOf(bytes));
           await chunks.put(bytes, { ...options, nodes }).catch(() => {
-            // Without a second node there is only one copy.
+            // No second node takes the chunk, so there is only one copy.
           });
         }
         return answer.text;
@@ -91,24 +91,31 @@ export function createChunkRelay({ nodes, store, federation }: DirectoryNeeds, t
     release: (userId: string, ids: unknown): Promise<Release> =>
       tellNodes('/drive/delete', userId, { ids: chunkIds(ids).slice(0, MAX_RELEASED) }),
 
-    /** Deletes all chunks of the user but those in `keep`. A missing or incomplete list must never reach a node. */
+    /**
+     * Deletes all of the user's chunks but those in `keep`. A missing or incomplete list is refused, since it would
+     * delete backups.
+     */
     async reconcile(userId: string, keep: unknown): Promise<Release> {
       if (!Array.isArray(keep)) throw new AppError('нужен keep', { status: 400 });
       if (keep.length > MAX_KEPT_CHUNKS) throw new AppError('слишком длинный список', { status: 413 });
       const kept = chunkIds(keep);
       const backups = ['history', 'fav'].map((slot) => fieldsOf(store.getDriveManifest(userId, slot)).id);
-      // A list without the latest backups is refused. Its device may have slept for days, while others stored new ones.
+      // The list must contain the latest backups. A device that has slept for days doesn't know those that other
+      // devices have stored.
       if (chunkIds(backups).some((id) => !kept.includes(id)))
         throw new AppError('Бэкап уже заменило другое устройство', { status: 409, code: CHANGED_MEANWHILE });
       return tellNodes('/drive/reconcile', userId, { keep: kept, graceSec: GRACE_SEC });
     },
 
-    /** Deletes all chunks of an ended account but those in `keep`, even new ones: no device is storing any more. */
+    /**
+     * Deletes all chunks of an ended account but those in `keep`. New chunks go too, since no device is storing any
+     * more.
+     */
     giveBackAllBut: (userId: string, keep: readonly string[]): Promise<Release> =>
       tellNodes('/drive/reconcile', userId, { keep: chunkIds(keep) }),
 
     async quota(userId: string) {
-      // Strangers' nodes are not asked: one could claim that a user is over his quota.
+      // Only nodes that the operator trusts are asked. A stranger's node could claim that the user is over the quota.
       const keepers = new Set(fleet.keepers());
       const asked = fleet.nodes().filter((endpoint) => keepers.has(endpoint));
       const used = await Promise.all(asked.map((endpoint) => requests.usageOf(endpoint, userId)));

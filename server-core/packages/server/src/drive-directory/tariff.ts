@@ -17,7 +17,7 @@ const ANSWER_MS = 4000;
 const ANSWER_BYTES = 64 * 1024;
 const LEAST_PERIOD_MS = 60_000;
 
-/** For these fields a 0 in the wallet service's document means that it sets no value. */
+/** Fields for which a 0 from the wallet service means that there is no value. */
 const POSITIVE = ['freeQuotaGb', 'rf', 'offlineSec', 'updatedAt'] as const;
 const FROM_ZERO = ['graceDays', 'mediaHoldDays'] as const;
 
@@ -52,7 +52,7 @@ export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'
   return {
     current,
     periodMs: Math.max(LEAST_PERIOD_MS, cfg.bankEconMs),
-    /** Fetches the tariff from the wallet service. Never throws: without an answer the last values stay. */
+    /** Fetches the tariff from the wallet service. Never throws: without an answer the last tariff stays. */
     async refresh() {
       if (!url || url.toLowerCase() === 'off') return;
       try {

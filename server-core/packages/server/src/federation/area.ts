@@ -18,7 +18,8 @@ export const federationArea = (home: Home): Area => {
   return {
     routes: federationRoutes(home),
     jobs: [{ name: 'исходящая федерация', everyMs: 20_000, run: federation.drainOutbox, firstAfterMs: 0 }],
-    // Last notices that other homeservers have not taken by now go into the outbox, so the store must still be open.
+    // The last notices go into the outbox if other homeservers don't take them in time. So the store is closed only
+    // after that.
     close: () => within(LAST_NOTICES_MS, lastNotices()),
   };
 };

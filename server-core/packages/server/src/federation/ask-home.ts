@@ -5,15 +5,15 @@ import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAnswer } from './types.ts';
 
 /**
- * Another homeserver's answer, if it may go on to a client, else null. On status 401 the client would end its session
- * with this server, which only passes the answer on.
+ * Another homeserver's answer if a client may see it, else null. Status 401 is held back: the client would take it for
+ * this server's answer, and sign out.
  */
 export const forClients = (answer: PeerAnswer | null): PeerAnswer | null =>
   answer && (answer.status === 200 || (answer.status >= 400 && answer.status <= 599 && answer.status !== 401))
     ? answer
     : null;
 
-/** The request of somebody for whom this server asks. */
+/** The caller whose request makes this server ask another one. */
 export interface HomeAsker {
   auth(): string | null;
   readonly address: string;
@@ -27,15 +27,15 @@ export type FederationGet = (
   user?: string,
 ) => Promise<PeerAnswer | null>;
 
-/** A client waits for the answer meanwhile. */
+/** How long the other homeserver may take. A client waits for its answer. */
 const USUAL_MS = 10_000;
 
 interface HomeQuestion {
   timeoutMs?: number;
   query?: Readonly<Record<string, unknown>>;
   /**
-   * The request that causes the question. A user of this server may search for unknown homeservers. Somebody without
-   * a login may cause only so many questions at a time, counted by the address.
+   * The caller whose request has led to this question. Users of this server may have unknown homeservers searched for.
+   * Strangers may cause only a limited number of questions at a time, counted by address.
    */
   asker?: HomeAsker;
 }

@@ -11,12 +11,12 @@ type DomainRules = Pick<Rules, 'domain' | 'domainOf' | 'isOurDomain'>;
 
 const CONFIRM_TIMEOUT_MS = 8000;
 const VERIFY = `${FEDERATION}verify?id=`;
-/** Requests that need a user in `from`. Without one they would act on the recipient's copies of every chat. */
+/** Requests that must name a user in `from`. Without one they would act on all chats of the recipient. */
 const NEEDS_SENDER = /\/(?:conv-purge|delete-request)$/;
 
 /**
- * The domain of a room's home. The room may be named by a link with a join token. A room without a domain belongs to
- * this server.
+ * The domain of the homeserver on which a room lives. The room may be given as an invitation link with a token. A room
+ * id without a domain belongs to this server.
  */
 export const roomDomainOf = (roomId: unknown, ownDomain: string): string =>
   String(roomId ?? '')
@@ -24,8 +24,8 @@ export const roomDomainOf = (roomId: unknown, ownDomain: string): string =>
     ?.split('~')[0] || ownDomain;
 
 /**
- * The served domain that signs a request. Receivers compare it with the user or the room that the request names. `as`
- * is a user or a domain.
+ * Which of this server's domains signs a request: that of `as`, or else of the user or room in the body. Receivers
+ * check that they belong together. `as` is a user or a domain.
  */
 export const createActingDomain =
   ({ domain, domainOf, isOurDomain }: DomainRules) =>
@@ -44,7 +44,7 @@ interface BindingNeeds {
 }
 
 export function createBinding({ rules, limited, ask }: BindingNeeds) {
-  /** The homeserver that an unsigned request names, if that one confirms the request. */
+  /** The homeserver that an unsigned request names as its sender. Null unless that homeserver confirms the request. */
   async function confirmedBySender(
     request: IncomingMessage,
     path: string,
@@ -57,7 +57,8 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
     if (!id || !origin || rules.isOurDomain(origin)) return null;
     const sender = body.from || body.requester;
     if (sender && !rules.isUserOf(sender, origin)) return null;
-    // Strangers can name any homeserver in an unsigned request, and asking a new one takes up to ten connections.
+    // Strangers can name any homeserver in an unsigned request, and asking a new one takes up to ten connections. So
+    // these questions are limited.
     const answer = await limited(rules.clientIp(request), () =>
       ask(origin, VERIFY + encodeURIComponent(String(id)), CONFIRM_TIMEOUT_MS),
     );
@@ -68,16 +69,16 @@ export function createBinding({ rules, limited, ask }: BindingNeeds) {
 
   return {
     /**
-     * Whether the homeserver that signed speaks for this user, or is the home of this room. An `origin` of null has
-     * not signed, and passes.
+     * Whether the homeserver `origin` may speak for this user or this room, because they live there. An unsigned
+     * request, with an `origin` of null, passes.
      */
     fedFromOk: (origin: string | null, from: unknown, roomId?: unknown): boolean =>
       origin === null ||
       rules.isUserOf(from, origin) ||
       (Boolean(roomId) && roomDomainOf(roomId, rules.domain) === origin),
     /**
-     * The homeserver that a destructive request comes from, proven by its signature or by asking it back. Null
-     * without a proof.
+     * The homeserver from which a request to delete something comes. Its signature proves that, or its answer when it
+     * is asked back. Null without a proof.
      */
     async fedVerified(
       request: IncomingMessage,

@@ -6,14 +6,14 @@ import type { Rules } from '../rules.ts';
 import type { PeerKeys } from './peer-keys.ts';
 
 const WINDOW_MS = 10 * 60_000;
-/** A signature counts for so long on a packet from a dead-drop node, since packets may wait there for weeks. */
+/** How old the signature on a packet from a dead-drop node may be. Its request may have waited for weeks. */
 const DEADDROP_WINDOW_MS = 30 * 24 * 3_600_000;
 
 const MAX_SEEN = 200_000;
 
 /**
- * Refusals after which a request is tried again: clocks get set, keys get found, servers get updated. Any other
- * refusal with status 403 is final.
+ * Refusals after which the sender tries a request again, since their cause may pass: a clock is set, a key is found, a
+ * server is updated. Any other refusal with status 403 is final.
  */
 export const SIGNATURE_REFUSALS = {
   missing: 'Нужна подпись сервера: обновите Tarvesk-сервер',
@@ -31,7 +31,7 @@ export interface ClaimedRequest extends ServerRequest {
   claim: unknown;
   /** The address from which the request came. */
   caller: string;
-  /** The request was found on a dead-drop node, and this process posts it to itself. */
+  /** True for a request that this server has found on a dead-drop node and posts to itself. */
   viaDeaddrop?: boolean;
 }
 
@@ -41,7 +41,7 @@ export type CheckResult =
       origin: string;
       signedAt: number;
       /**
-       * Has to be called with the status of the answer. After a failure of this server the same request may come
+       * Must be called with the status of the answer. If this server has failed, it then accepts the same request
        * again.
        */
       ended: (status: number) => void;
@@ -61,8 +61,8 @@ const refused = (reason: keyof typeof SIGNATURE_REFUSALS): CheckResult => ({
 });
 const REPEATED: CheckResult = { ok: false, code: 409, error: REPEATED_REQUEST };
 /**
- * The answer to a packet from a dead-drop node while the same request is still being carried out. Called a repeat,
- * the packet would be deleted on all nodes, and the request may yet fail.
+ * The answer to a packet from a dead-drop node whose request is already being carried out. If it were called a repeat,
+ * all nodes would delete the packet, although the request may still fail.
  */
 const RUNNING: CheckResult = { ok: false, code: 503, error: STILL_RUNNING };
 
@@ -79,7 +79,7 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
   return async function fedCheck(request: ClaimedRequest): Promise<CheckResult> {
     const { claim, caller, viaDeaddrop } = request;
     const windowMs = viaDeaddrop ? DEADDROP_WINDOW_MS : WINDOW_MS;
-    // A request may be addressed to any domain of this server. Only the signature tells to which.
+    // This server may have several domains. Only the signature says to which of them the request was sent.
     const opened = openRequest(claim, request, { audiences: rules.domains, windowMs, now: now() });
     if (typeof opened === 'string') return refused(opened);
     const { origin, signedAt, signature } = opened;
@@ -94,7 +94,7 @@ export function createCheck({ rules, fedKeyOf, now }: CheckNeeds) {
       const renewed = await fedKeyOf(origin, true, caller);
       if (renewed === key || !verifies(renewed)) return refused('mismatch');
     }
-    // A copy of this request may have been accepted while the key was looked up.
+    // Another copy of this request may have been accepted while the key was looked up.
     const meanwhile = repeated(signature, viaDeaddrop);
     if (meanwhile) return meanwhile;
     running.add(signature);

@@ -9,9 +9,12 @@ import type { GateResult } from './types.ts';
 
 const under = (...names: string[]): ReadonlySet<string> => new Set(names.map((name) => FEDERATION + name));
 
-/** Requests whose body is bytes. They are signed in a header. */
+/** Paths of requests whose body is a file's bytes. Their signature stands in a header. */
 const FED_MEDIA = under('media-recv', 'media-recv-init', 'media-recv-chunk', 'media-recv-fin');
-/** Destructive requests that older homeservers don't sign. These homeservers confirm them when they are asked back. */
+/**
+ * Paths of deletions that older homeservers don't sign. Those homeservers are asked back whether the request is
+ * genuine.
+ */
 export const FED_DIALBACK = under('delete', 'delete-request', 'conv-purge', 'dm-retention');
 
 const UNSIGNED: GateResult = { ok: false, code: 403, error: SIGNATURE_REFUSALS.missing };
@@ -31,8 +34,8 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
     viaDeaddrop: boolean,
   ): Promise<GateResult> {
     if (isFields(claim)) {
-      // A packet from a dead-drop node has no address. Each homeserver that signs packets counts as a caller by
-      // itself.
+      // A packet from a dead-drop node comes from no address. When callers are limited, the homeserver that has signed
+      // it takes the place of the address.
       const caller = viaDeaddrop ? `deaddrop ${claim.o}` : address;
       const result = await fedCheck({ claim, path, body, caller, viaDeaddrop });
       return result.ok ? { ...result, body, sent: { at: result.signedAt, isLate: viaDeaddrop } } : result;
@@ -41,7 +44,7 @@ export function createGate({ rules, fedCheck }: GateNeeds) {
   }
 
   return {
-    /** The mark by which this process knows the packets from dead-drop nodes that it posts to itself. */
+    /** A secret by which this server recognises packets from dead-drop nodes that it posts to itself. */
     ddSecret,
     async fedGate(
       request: IncomingMessage,

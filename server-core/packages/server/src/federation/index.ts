@@ -42,12 +42,15 @@ interface FederationNeeds extends Pick<Services, 'cfg' | 'rules' | 'storage' | '
   identity: ServerIdentity;
   http: Pick<HttpClient, 'request' | 'open'>;
   dlvNotify: Delivery['dlvNotify'];
-  /** The dead drops, by which homeservers are reached that don't answer directly. Null where they are switched off. */
+  /**
+   * The dead-drop nodes, over which requests reach homeservers that don't answer directly. Null when they are switched
+   * off.
+   */
   deadDrops?: () => DeadDrops | null;
   lookup?: HostLookup;
-  /** How long a peer may be silent before senders are told. */
+  /** How long another homeserver may be silent before senders of messages are told. */
   staleMs?: number;
-  /** How long a sender waits for a peer before the request is queued. */
+  /** How long a sender waits for another homeserver before the request is queued. */
   patienceMs?: number;
 }
 
@@ -100,7 +103,7 @@ export function createFederation(needs: FederationNeeds) {
     resolvePubkeys: keys.resolvePubkeys,
     /** The ports on which other homeservers are looked for, in order. */
     fedPorts: peers.fedPorts,
-    /** How long a peer may be silent before senders are told. */
+    /** How long another homeserver may be silent before senders of messages are told. */
     fedStaleMs: staleMs,
   };
 }

@@ -1,6 +1,6 @@
 /**
- * Joins messages that leave for one homeserver in the same turn of the event loop into one request. Each alone would
- * cost an exchange, a signature here and a check there. If one of them is refused, the others still arrive.
+ * Joins messages that leave for one homeserver at the same moment into one request. Sent alone, each would need a
+ * signature and an answer of its own. If one of them is refused, the others still arrive.
  */
 import type { BoundedMap } from '@tarvesk/basics';
 import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
@@ -9,9 +9,12 @@ import { asText, type Fields, fieldsOf, homeOf } from '@tarvesk/wire';
 import type { Rules } from '../rules.ts';
 import { type Attempt, type Outcome, POST_TIMEOUT_MS, SEND, SEND_MANY, VERDICT } from './attempt.ts';
 
-/** So many messages share a request at most. Their receiver stores them in one transaction. */
+/** How many messages may share a request. The receiver stores them in one transaction. */
 export const MAX_JOINED = 64;
-/** A larger body would wait at its receiver until other large ones are read. */
+/**
+ * How many bytes a shared request may have. A larger one would wait at its receiver until other large requests are
+ * read.
+ */
 const MAX_BYTES = 60 * 1024;
 
 interface Leaving {
@@ -33,8 +36,8 @@ export function createJoinedMessages(
   const batches = new Map<string, Batch>();
 
   /**
-   * Sends the messages in one request, and gives their outcomes in the same order. Null when each has to go by
-   * itself.
+   * Sends the messages in one request, and returns the outcome of each in the same order. Null when each has to be sent
+   * alone.
    */
   async function send(
     domain: string,
@@ -42,7 +45,7 @@ export function createJoinedMessages(
     messages: readonly Leaving[],
   ): Promise<Outcome[] | null> {
     const envelopes = messages.map(({ envelope }) => envelope);
-    // The bytes that are signed are sent as they are, and made only once.
+    // The messages are turned into bytes only once, for the signature and for the request.
     shareCanonicalBytes(envelopes);
     const signed = sign(domain, SEND_MANY, { envelopes }, speaker);
     try {
@@ -52,7 +55,7 @@ export function createJoinedMessages(
       if (isSuccess(status) && Array.isArray(results))
         return messages.map((_message, index) => {
           const answer = fieldsOf(results[index]);
-          // A message without a result has no status here, and is tried again.
+          // If the answer has no result for a message, its status is no number, and the message is tried again.
           return outcomeOf(domain, SEND, { status: Number(answer.status), data: fieldsOf(answer.data) });
         });
       if (status === 404) lacking.set(domain + SEND_MANY, true);
@@ -67,15 +70,15 @@ export function createJoinedMessages(
     const key = `${domain} ${speaker}`;
     if (batches.get(key) === batch) batches.delete(key);
     const { messages } = batch;
-    // If the request can't be signed, each message goes by itself, and only the faulty one fails.
+    // If the shared request can't be signed, each message is sent alone, so that only the faulty one fails.
     const outcomes = messages.length > 1 ? await send(domain, speaker, messages).catch(() => null) : null;
     for (const [index, { alone, done }] of messages.entries()) done(outcomes?.[index] ?? alone());
   }
 
   return (domain, envelope, alone) => {
     const speaker = homeOf(asText(envelope.roomId || envelope.from));
-    // For a room that lives elsewhere the receiver asks its home whether the sender is a member. The other messages
-    // would wait for that.
+    // A message for a room on another homeserver is sent alone. Its receiver asks the room's homeserver whether the
+    // sender is a member, and other messages would have to wait for the answer.
     if (!isOurDomain(speaker) || lacking.has(domain + SEND_MANY)) return alone();
     const bytes = Buffer.byteLength(JSON.stringify(envelope));
     const key = `${domain} ${speaker}`;

@@ -19,7 +19,7 @@ const FILM_PIECE = 1024 * 1024;
 const FILM = 8 * 1024 * 1024;
 const STEP_MS = 120_000;
 const FORGET_MS = 60_000;
-/** So many copies run at once. Further ones wait in the outbox. */
+/** How many files are copied at once. Others wait in the outbox. */
 const MAX_PUSHES = 50;
 const RETRY_MS = { first: 20_000, longest: 3_600_000 };
 
@@ -27,15 +27,18 @@ export interface PushProgress {
   sent: number;
   total: number;
   done: boolean;
-  /** Set once the copy is done. */
+  /** Whether the copy has succeeded. Set once the copy is done. */
   ok?: boolean;
 }
 
-/** What came of a copy. "gone": the file was deleted, or the chat for which the other homeserver was to get it. */
+/**
+ * The result of a copy. `gone`: the file was deleted, or it belongs to no chat any more for which the other homeserver
+ * needs it.
+ */
 type PushResult = 'sent' | 'gone' | 'failed';
 interface Recipient {
   readonly target: string;
-  /** The user in whose domain's name the requests are signed. Without one it is the server's first domain. */
+  /** The user whose domain signs the requests. Without a user, the server's first domain signs. */
   readonly as: string | undefined;
 }
 
@@ -55,7 +58,10 @@ interface PushNeeds {
 
 export function createMediaPush(needs: PushNeeds) {
   const { storage, media, peers, signFedHeader, rules, store, list, now, log } = needs;
-  /** The copies that run, by homeserver and file. The pieces of two copies of one file would mix at their receiver. */
+  /**
+   * The running copies, by homeserver and file. If one file were copied twice at once, the pieces would mix at their
+   * receiver.
+   */
   const pushes = new Map<string, Promise<PushResult>>();
   const progress = new Map<string, PushProgress>();
   const retryOnce = joinedByName<void>();
@@ -88,7 +94,7 @@ export function createMediaPush(needs: PushNeeds) {
     return fieldsOf(data);
   }
 
-  /** Sends the file in pieces. False when the file was deleted meanwhile. */
+  /** Sends the file in pieces. False when the file was deleted during that. */
   async function sendPieces(
     target: Recipient,
     id: string,
@@ -112,8 +118,8 @@ export function createMediaPush(needs: PushNeeds) {
   }
 
   /**
-   * Sends the file unless the other homeserver has it already, and gives its hash. Null when the file was deleted
-   * meanwhile.
+   * Sends the file unless the other homeserver has it already. Returns the hash of the bytes sent, or null when the
+   * file was deleted during that.
    */
   async function sendFile(target: Recipient, id: string, blob: MediaReader, onProgress: OnProgress) {
     const sum = createHash('sha256');
@@ -123,8 +129,8 @@ export function createMediaPush(needs: PushNeeds) {
   }
 
   /**
-   * Tells the other homeserver to which chats the file belongs. The file may be sent to another chat meanwhile, so
-   * this is repeated until all are told.
+   * Tells the other homeserver to which chats the file belongs. Users may send the file to another chat during that, so
+   * this is repeated until all chats are told.
    */
   async function finish(target: Recipient, id: string, sha256: string): Promise<PushResult> {
     for (let told = ''; ; ) {
@@ -149,20 +155,20 @@ export function createMediaPush(needs: PushNeeds) {
   }
 
   async function transfer(domain: string, id: string, onProgress: OnProgress): Promise<PushResult> {
-    // Users can name any number of homeservers that don't exist, and each transfer holds the file open. So the
-    // homeserver is looked for first.
+    // The homeserver is looked for before the file is opened. Users can name any number of homeservers that don't
+    // exist, and each copy would hold a file open.
     if (!(await peers.isFound(domain))) throw new AppError('сервер не найден');
     const chats = media.chatsFor(id, domain);
     const blob = chats && (await media.open(id));
     if (!blob) return 'gone';
-    // The recipient will ask for the file by the domain of the user who sent it, so that domain signs.
+    // The recipient asks for the file by the domain of the user who has sent it, so that domain has to sign.
     const users = chats.flatMap(({ dm }) => dm ?? []);
     const target = { target: domain, as: users.find(rules.isLocal) };
     try {
       const sha256 = await sendFile(target, id, blob, onProgress).finally(() => blob.close());
       return sha256 === null ? 'gone' : await finish(target, id, sha256);
     } catch (error) {
-      // Somebody has deleted the file at the other homeserver, and maybe everywhere.
+      // The other homeserver says that the file was deleted there, and maybe everywhere.
       if (error instanceof AppError && error.status === 410) return 'gone';
       throw error;
     }
@@ -214,14 +220,14 @@ export function createMediaPush(needs: PushNeeds) {
       if (rules.isOurDomain(target) || !storage.has(mediaId)) return;
       if (pushes.has(`${target} ${mediaId}`)) return;
       const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;
-      // The copy is in the outbox before its end is known, so that a restart doesn't lose it.
+      // The copy is written into the outbox while it is still being sent, so that a restart doesn't lose it.
       const settled = sending?.then((result) => result !== 'failed');
-      // A film may be on its way for hours. That says nothing of how fast the homeserver takes messages.
+      // A film may take hours. That must not count as a sign that the homeserver is slow with messages.
       const added = list.add({ kind: 'media', mediaId, domain: target }, settled, false);
       added.catch((error) => report(target, error));
     },
 
-    /** Tries the waiting copies again, beside the messages. Each homeserver gets one at a time. */
+    /** Tries waiting copies again, without holding up messages. Each homeserver gets one file at a time. */
     retryPushes(items: readonly MediaItem[]): void {
       const waiting = new Set(items.map(({ id }) => id));
       for (const id of triedAt.keys()) if (!waiting.has(id)) triedAt.delete(id);

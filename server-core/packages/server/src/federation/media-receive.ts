@@ -4,15 +4,15 @@ import { AppError, BoundedMap } from '@tarvesk/basics';
 import { isFields, listOf, parseJson } from '@tarvesk/wire';
 import { foreignId, type Pieces, type StorageManager, serverOwner } from '../storage/index.ts';
 
-/** A copy without a new piece for so long has ended unfinished. */
+/** How long the next piece of a copy may take. After that the copy is given up. */
 const IDLE_MS = 3_600_000;
 /**
- * So many unfinished copies are kept of one homeserver, which sends 50 at once. A homeserver that begins more pushes
- * out its own.
+ * How many unfinished copies one homeserver may have here. It sends 50 at once. If it begins more, its own older ones
+ * are dropped.
  */
 const MAX_COPIES = 100;
 const MAX_SERVERS = 1000;
-/** The copy of a file can name so many chats. Few files are sent to more than one. */
+/** How many chats a file may name. Few files are sent to more than one. */
 const MAX_CHATS = 20;
 
 export interface ReceiveProgress {
@@ -22,7 +22,7 @@ export interface ReceiveProgress {
 
 interface Copy {
   readonly total: number;
-  /** Adds up the hash of the copy's pieces. Undefined when this server has started since the first one. */
+  /** The hash of the pieces so far. Undefined when this server was restarted during the copy. */
   readonly sum: Hash | undefined;
 }
 
@@ -52,7 +52,10 @@ async function* summed(pieces: Pieces, sum: Hash | undefined): AsyncGenerator<Ui
   }
 }
 
-/** Keeps the copies that are coming. `from` is the homeserver that has signed: no other can write to its copy. */
+/**
+ * Receives copies of files from other homeservers. `from` is the homeserver that has signed the request, so that no
+ * other can write to its copy.
+ */
 export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   type Copies = BoundedMap<string, Copy>;
   const servers = new BoundedMap<string, Copies>({ max: MAX_SERVERS, ttlMs: IDLE_MS, now });
@@ -72,7 +75,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
     copiesOf(from).delete(id);
   }
 
-  /** Refuses a file that was deleted here. Its sender may hear of the deletion later. */
+  /** Refuses a file that was deleted here. Its sender may not have heard of the deletion yet. */
   function assertNotRemoved(from: string, id: string, tags?: object): void {
     if (!storage.removals.has(foreignId(id, from), tags)) return;
     drop(from, id);
@@ -80,7 +83,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
   }
 
   return {
-    /** How much has come of a file that `origin` sends. */
+    /** How many bytes have arrived of a file that `origin` sends. */
     recvProgress(id: string, origin: string): ReceiveProgress | undefined {
       const copy = servers.get(origin)?.get(id);
       return copy && progressOf(origin, id, copy);
@@ -91,7 +94,7 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       assertNotRemoved(from, id);
       drop(from, id);
       if (storage.has(foreignId(id, from))) return true;
-      // A refusal now saves both homeservers the whole transfer.
+      // If there is no room for the file, it is refused before both homeservers have spent time on it.
       storage.requireRoomAhead(foreignId(id, from), total, from);
       copiesOf(from).set(id, { total, sum: createHash('sha256') });
       return false;
@@ -110,13 +113,13 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       try {
         await storage.appendChunk(id, summed(piece, copy?.sum), serverOwner(from));
       } catch (error) {
-        // The copy is deleted, since it may be what fills the disk. But its sender may have begun a new one since,
-        // and that one stays.
+        // The unfinished copy is deleted, since it may be what fills the disk. If the sender has begun a new copy by
+        // now, that one stays.
         if (copies.get(id) === copy) drop(from, id);
         throw error;
       }
       const begun = copies.get(id);
-      // The size from the signed beginning counts before the one in a piece's header.
+      // The size that was told when the copy began counts before the one in a piece's header.
       const grown = { total: begun?.total || total || 0, sum: begun?.sum };
       copies.set(id, grown);
       return progressOf(from, id, grown);
@@ -133,8 +136,8 @@ export function createMediaReceive({ storage, now }: ReceiveNeeds) {
       const copies = copiesOf(from);
       const { total = 0, sum } = copies.get(id) ?? {};
       copies.delete(id);
-      // The file is here already. It stays as it is, since it may have moved to the drive, or somebody may have kept
-      // it.
+      // This server has the file already, so the new copy is dropped. The stored file may have moved to the distributed
+      // drive, or a user may have kept it.
       if (storage.has(key)) {
         storage.addChats(key, [tags, ...others]);
         return drop(from, id);

@@ -24,7 +24,7 @@ export function createMediaSigning(identity: Pick<ServerIdentity, 'edPriv'>, now
   return {
     mediaProof: (id: string, asker: string): string | undefined => signatures.get(`${asker} ${id}`),
 
-    /** Passes the pieces on, and signs the file by its last one. */
+    /** Passes the file's pieces on. Signs the whole file when the last piece comes. */
     async *signing({ id, asker, bytes, headers }: SentFile, pieces: AsyncIterable<Uint8Array>) {
       const [sum, message] = [createHash('sha256'), headers['x-msg']];
       const tags = [
@@ -35,7 +35,7 @@ export function createMediaSigning(identity: Pick<ServerIdentity, 'edPriv'>, now
       for await (const piece of pieces) {
         sum.update(piece);
         left -= piece.length;
-        // The signature is made before the last piece leaves, since its receiver asks for it at once.
+        // The signature is ready before the last piece leaves, since the receiver asks for it right after that.
         if (left === 0) {
           const text = `tarvesk/media/v1|${JSON.stringify([id, ...tags])}|${sum.digest('hex')}`;
           signatures.set(`${asker} ${id}`, signText(identity.edPriv, text));

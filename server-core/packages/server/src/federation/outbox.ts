@@ -21,29 +21,29 @@ import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 import type { SecondRoad } from './second-road.ts';
 import type { Request, WaitingList } from './waiting-list.ts';
 
-/** So many requests are tried at once for each homeserver. */
+/** How many requests to one homeserver are tried at once. */
 const AT_ONCE = 8;
-/** A pass ends after so long. Requests to slow homeservers go on by themselves. */
+/** How long a pass takes at most. Requests to slow homeservers go on after it. */
 const PASS_MS = 20_000;
 const SILENT_TIMEOUT_MS = 5000;
-/** While somebody writes to a silent homeserver, it is looked at so often. */
+/** How often a silent homeserver is tried again while somebody writes to it. */
 const LOOK_AGAIN_MS = 3000;
 /**
- * How often a homeserver is looked at that may be gone for good. If it comes back, it begins to delete old messages
- * ten minutes later, and must hear before that of longer auto-delete periods.
+ * How often a homeserver is tried that may be gone for good. Ten minutes after it comes back it begins to delete old
+ * messages, so by then it must have heard of longer auto-delete periods.
  */
 const LOOK_RARELY_MS = 5 * MINUTE_MS;
 /**
- * A user whose request fails rests for so many times as long as the try has kept the processor busy. Else somebody
- * with thousands of hopeless requests would slow the server for days.
+ * After a failed request its user's other requests rest, for this many times as long as the try has kept the processor
+ * busy. Otherwise a user with thousands of hopeless requests would slow the server for days.
  */
 const REST = 20;
 /**
- * A vain look at a homeserver counts like so many milliseconds of work, since it takes ten connections. Who writes to
- * hundreds of silent ones has them looked at less often.
+ * How many milliseconds of work a vain look at a homeserver counts for, since it takes ten connections. Users who write
+ * to hundreds of silent homeservers have them looked at less often.
  */
 const VAIN_LOOK_MS = 5;
-/** So many expired requests are dropped before other work gets its turn. */
+/** How many expired requests are dropped before other work gets its turn. */
 const SLICE = 20;
 
 interface OutboxNeeds {
@@ -55,24 +55,24 @@ interface OutboxNeeds {
   attempt: Attempt;
   dlvNotify: Delivery['dlvNotify'];
   staleMs: number;
-  /** Tries the waiting copies of files, which may run for hours. */
+  /** Tries again to send files that wait for other homeservers. That may take hours. */
   retryPushes: (items: readonly MediaItem[]) => void;
-  /** Looks whether requests on dead-drop nodes were confirmed. */
+  /** Checks whether requests on dead-drop nodes were confirmed. */
   lookAfterPlaced: () => Promise<void>;
   log: (line: string) => void;
   now: () => number;
 }
 
 /**
- * Requests take turns by user and not by homeserver, since anybody can invent homeservers. All that name no user
- * count as one user.
+ * In whose turn a request is sent: its user's, and not its homeserver's, since anybody can invent homeservers. All
+ * requests without a user count as one user's.
  */
 const payerOf = (domain: string, user: string): Owner => (user ? [`outbox ${user}`] : ['outbox', domain]);
-/** A user's looks at silent homeservers rest apart from the user's requests. */
+/** After vain looks at silent homeservers only further looks rest, and not the user's requests. */
 const lookerOf = (domain: string, user: string): Owner => ['looks', ...payerOf(domain, user)];
 
 interface Line {
-  /** The user whose requests stand in this line. Empty for notices that name no user. */
+  /** The user whose requests wait in this line. Empty for notices that name no user. */
   readonly user: string;
   readonly payer: Owner;
   readonly requests: Generator<Request, undefined>;
@@ -81,20 +81,20 @@ interface Line {
 export function createOutbox(needs: OutboxNeeds) {
   const { cfg, store, list, peers, road, attempt, dlvNotify, staleMs, log, now } = needs;
   const walking = new Set<string>();
-  /** Homeservers that are yet to be looked at in this pass. */
+  /** Homeservers that this pass has yet to look at. */
   const due = new Set<string>();
   const once = joinedByName<void>();
   const lookedAt = peerNotes(LOOK_AGAIN_MS, now);
-  /** How long the users rest whose requests failed, or who had a homeserver looked at in vain. */
+  /** Until when users rest. A rest follows a failed request, or a vain look at a homeserver. */
   const rests = new BoundedMap<string, number>({ max: 10_000 });
   const restOf = (owner: Owner): number => rests.get(owner.join(' ')) ?? 0;
   const rest = (owner: Owner, ms: number): void =>
     void rests.set(owner.join(' '), Math.max(performance.now(), restOf(owner)) + REST * ms);
-  /** Whether the user's rest is over, or ends within this pass. */
+  /** Whether the user's rest is over, or will be within this pass. */
   const isAwake = (owner: Owner): boolean => restOf(owner) < performance.now() + PASS_MS;
   /**
-   * Requests from before this time have expired. They were kept for the operator's period, and at least for
-   * `leastMs`.
+   * Requests from before this time have expired. They have waited for the period that the operator has set, and at
+   * least for `leastMs`.
    */
   const keptSince = (leastMs = 0): number =>
     endedWaits(store, now(), Math.max(retentionSeconds(cfg.federationRetention) * 1000, leastMs));
@@ -115,10 +115,11 @@ export function createOutbox(needs: OutboxNeeds) {
     return 'done';
   }
 
-  /** Tries the next request of a line. Null at the end of the line. */
+  /** Tries the next request of a user's line. Null at the end of the line. */
   async function retryNext({ payer, requests }: Line, timeoutMs = POST_TIMEOUT_MS) {
     await turnOf(payer);
-    // The processor's time counts, not the clock's: the computer may sleep meanwhile, or be busy with others.
+    // The try is measured in processor time. The clock would also count the time in which the computer sleeps, or is
+    // busy with others.
     const before = process.cpuUsage();
     const { value: item } = requests.next();
     if (!item) return null;
@@ -133,7 +134,7 @@ export function createOutbox(needs: OutboxNeeds) {
     return result;
   }
 
-  /** The waiting requests of each user who doesn't rest just now. */
+  /** The lines of requests that wait for a homeserver, without those of users who rest now. */
   const linesFor = (domain: string, end: number): Line[] =>
     store
       .outboxLines(domain)
@@ -144,8 +145,8 @@ export function createOutbox(needs: OutboxNeeds) {
       .filter(({ payer }) => isAwake(payer));
 
   /**
-   * Tells the senders of messages that have waited for long. Many homeservers may fall silent at once, so this is
-   * done in turns.
+   * Tells senders that their messages have waited for long. Many homeservers may fall silent at once, so users take
+   * turns.
    */
   async function tellStale(domain: string, end: number, payer: Owner): Promise<void> {
     for (;;) {
@@ -164,7 +165,10 @@ export function createOutbox(needs: OutboxNeeds) {
     }
   }
 
-  /** Tries one request at a homeserver that seems silent. Behind some proxies only the federation routes answer. */
+  /**
+   * Tries one request at a homeserver that seems silent. Some proxies pass only requests between homeservers on, so the
+   * usual look fails there.
+   */
   async function takesFirst(domain: string, end: number): Promise<boolean> {
     const [line] = linesFor(domain, end);
     const result = line && (await retryNext(line, SILENT_TIMEOUT_MS));
@@ -172,8 +176,9 @@ export function createOutbox(needs: OutboxNeeds) {
   }
 
   /**
-   * Tries the waiting requests of all users in turns: somebody's newsletter doesn't hold up the others. Gives how
-   * many are done, and whether there was time for all. Null when the homeserver falls silent.
+   * Tries the requests that wait for a homeserver. Users take turns, so that somebody's newsletter doesn't hold up the
+   * others. Tells how many requests are done, and whether there was time for all. Null when the homeserver falls
+   * silent.
    */
   async function walkOnce(domain: string, end: number): Promise<{ done: number; isWhole: boolean } | null> {
     const lines = linesFor(domain, end);
@@ -194,11 +199,11 @@ export function createOutbox(needs: OutboxNeeds) {
     return isDown ? null : { done, isWhole: lines.length === 0 };
   }
 
-  /** Sends everything that waits for a homeserver that has answered. False when it falls silent meanwhile. */
+  /** Sends everything that waits for a homeserver that answers again. False when it falls silent during that. */
   async function walkAll(domain: string, end: number): Promise<boolean> {
     let pass = await walkOnce(domain, end);
-    // New requests queue behind those that wait, so that none passes another. The passes go on until nothing waits,
-    // or nothing more gets through.
+    // While requests wait, new ones queue behind them, so that none passes another. So the passes go on until nothing
+    // waits, or nothing more gets through.
     const goesOn = ({ done, isWhole }: { done: number; isWhole: boolean }): boolean =>
       done > 0 ? !isWhole || road.isBlocked(domain) : road.isBlocked(domain) && list.isGrowing(domain);
     while (pass && goesOn(pass)) {
@@ -217,7 +222,8 @@ export function createOutbox(needs: OutboxNeeds) {
     }
     if (!up) {
       rest(lookerOf(domain, user), VAIN_LOOK_MS);
-      // A homeserver that is gone for good is no longer looked for once nobody writes to it.
+      // A silent homeserver is looked for again only while something waits for it. One that is gone for good is left
+      // alone once nobody writes to it.
       if (store.newestWaiting(domain) > 0) road.block(domain);
       await road.carry(domain);
     }
@@ -235,7 +241,7 @@ export function createOutbox(needs: OutboxNeeds) {
     }
   }
 
-  /** Looks at a homeserver for all its users, in the turn of the first of them. */
+  /** Looks at a homeserver once for all users whose requests wait for it, in the turn of the first of these users. */
   const walkInTurn = ({ domain, user }: WaitingUser, end: number, isDue: (domain: string) => boolean) =>
     once(`${user} ${domain}`, async () => {
       await turnOf(payerOf(domain, user));
@@ -245,8 +251,8 @@ export function createOutbox(needs: OutboxNeeds) {
   async function dropExpired(): Promise<void> {
     const ends = [
       [keptSince(), false],
-      // Deletions and the like are kept longer. Nobody else tells the other homeserver, and its users' devices may be
-      // off for as long.
+      // Deletions are kept longer than messages. Nobody else tells the other homeserver of them, and its users' devices
+      // may be off for as long.
       [keptSince(LONGEST_OFF_MS), true],
     ] as const;
     let dropped = 0;
@@ -280,8 +286,8 @@ export function createOutbox(needs: OutboxNeeds) {
 
   return {
     /**
-     * Looks at a homeserver to which somebody writes, and sends what waits if it is back. Can be called for every
-     * message.
+     * Looks whether a silent homeserver is back, and sends what waits for it. May be called for every message to that
+     * homeserver.
      */
     async lookAgain(domain: string, user: string) {
       if (walking.has(domain) || lookedAt.has(domain)) return;

@@ -14,10 +14,7 @@ import type { CallerLimit } from './caller-limit.ts';
 import type { PeerAddress } from './peer-address.ts';
 import { peerNotes } from './peer-notes.ts';
 
-/**
- * A homeserver that could not be asked for its key is asked again after so long. Until then all that it sends is
- * refused.
- */
+/** How soon a homeserver that did not answer is asked for its key again. Until then all its requests are refused. */
 const FAILURE_MS = 5000;
 
 interface ServerDocument {
@@ -27,10 +24,13 @@ interface ServerDocument {
   mark: '' | typeof NO_MAILBOX;
 }
 
-/** The keys that a homeserver has shown. They are written down only once they have proven right. */
+/** The keys that a homeserver has shown. They are saved only once they have proven right. */
 interface Shown {
   ed: string;
-  /** The signing key, followed by the one for sealing. Empty when the homeserver has named none for sealing. */
+  /**
+   * The signing key, followed by the key with which packets are sealed. Empty when the homeserver has shown no key for
+   * packets.
+   */
   pair: string;
   secure: boolean;
 }
@@ -39,7 +39,7 @@ interface Known {
   ed: string | null;
   at: number;
   shown: Shown | null;
-  /** Everything that was shown is written down. */
+  /** True once the keys are saved. */
   isKept?: boolean;
 }
 
@@ -51,23 +51,25 @@ interface PeerKeysNeeds {
   ownKeys: PublicKeys;
   limited: CallerLimit;
   /**
-   * Tells under which keys the dead-drop network knows a domain. Anybody can announce any domain there, so it is
-   * asked only about homeservers that have shown no key themselves.
+   * Finds the keys of a domain in records on dead-drop nodes. Anybody can write a record for any domain, so these keys
+   * count only for homeservers that have shown none themselves.
    */
   directory?: DeadDrops['keysOf'];
-  /** Remembers what the network has told of a domain. */
+  /** Saves the keys that records on dead-drop nodes name for a domain. */
   keepTold?: DeadDrops['keep'];
   log?: (line: string) => void;
   now: () => number;
 }
 
 /**
- * Searches for keys have turns of their own. Else users who write to silent homeservers would keep new ones from
- * being believed.
+ * Searches for keys have turns of their own. Otherwise they would wait behind those of users who write to silent
+ * homeservers, and new homeservers would be refused for that long.
  */
 const ASKER = 'keys';
 const KEY_DIGITS = 64;
-/** Marks the keys of a homeserver that uses no dead drops, and would never fetch what is left for it there. */
+/**
+ * A mark on the saved keys of a homeserver that doesn't use dead-drop nodes. It would never fetch a packet from there.
+ */
 const NO_MAILBOX = '-';
 
 export function createPeerKeys(needs: PeerKeysNeeds) {
@@ -100,14 +102,15 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     }
   }
 
-  /** Asks a homeserver for its keys. Null when it shows none, or none that may replace the stored one. */
+  /** Asks a homeserver for its keys. Null when it shows none, or none that may replace the saved one. */
   async function look(origin: string): Promise<Shown | null> {
     const document = await readDocument(origin, 6000);
     const speaksForOrigin = document?.names.some((name) => String(name).toLowerCase() === origin);
     const { ed, x } = document?.keys ?? {};
     if (!document || !speaksForOrigin || !isHex64(ed)) return null;
     const stored = store._meta(`fedkey:${origin}`);
-    // Over an unencrypted road somebody else may have answered. A key that came over TLS stays.
+    // Without TLS somebody else may have answered in the homeserver's place. So a key that came over TLS is not
+    // replaced.
     if (!document.secure && stored && store._meta(`fedkey-tls:${origin}`) === stored) return null;
     return { ed, pair: isHex64(x) ? ed + x + document.mark : '', secure: document.secure };
   }
@@ -116,7 +119,10 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     if (store._meta(key) !== value) store._meta(key, value);
   }
 
-  /** Writes a homeserver's keys down. Called after a signature has fitted them. */
+  /**
+   * Saves a homeserver's keys. If a request from outside has named the homeserver, this is called only after its
+   * signature has fitted them.
+   */
   function keep(origin: string): void {
     try {
       const known = keys.get(origin);
@@ -125,13 +131,13 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
       else if (!isVouchedFor(origin)) keepTold(origin);
       if (known) known.isKept = true;
     } catch {
-      // A full disk must not keep requests from being checked. The next one tries again.
+      // On a full disk the keys can't be saved, but requests must still be checked. The next request tries again.
     }
   }
 
   function writeShown(origin: string, { ed, pair, secure }: Shown): void {
     if (secure) write(`fedkey-tls:${origin}`, ed);
-    // The key for sealing is needed just when the homeserver can't be asked for it.
+    // The key for sealing packets is saved, since it is needed just when the homeserver can't be asked for it.
     if (pair) write(`fedkey-pair:${origin}`, pair);
     write(`fedkey:${origin}`, ed);
   }
@@ -140,7 +146,7 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     const pair = store._meta(`fedkey-pair:${domain}`) ?? '';
     const [ed, x] = [pair.slice(0, KEY_DIGITS), pair.slice(KEY_DIGITS, 2 * KEY_DIGITS)];
     if (!x || ed !== store._meta(`fedkey:${domain}`)) return null;
-    // A homeserver that announces itself through the nodes uses them, whatever its document says.
+    // A homeserver with a record on dead-drop nodes uses them, even if its own document says that it doesn't.
     return pair.endsWith(NO_MAILBOX) && !directory?.(domain, ed) ? null : { ed, x };
   }
 
@@ -150,8 +156,8 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
   }
 
   /**
-   * The key that the settings or the network name for a homeserver that never showed one. It is not remembered, so
-   * that the homeserver's own word counts as soon as it comes.
+   * The signing key of a homeserver that has never shown one: the settings or records on dead-drop nodes name it. It is
+   * not saved, so that the homeserver's own key counts as soon as it is shown.
    */
   function hearsay(origin: string): string | null {
     return configuredPair(origin)?.ed ?? directory?.(origin)?.ed ?? null;
@@ -170,15 +176,16 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
   async function find(origin: string, fresh: boolean, caller: string): Promise<string | null> {
     const known = keys.get(origin);
     if (known && (!fresh || now() - known.at < MINUTE_MS)) return known.ed ?? hearsay(origin);
-    // An unsigned request can name any homeserver, and asking a new one takes up to ten connections.
+    // A request can name any homeserver as its sender, and asking a new one takes up to ten connections. So these
+    // questions are limited.
     const ed = await once(origin, () => limited(caller, () => remember(origin)));
     return ed ?? known?.ed ?? store._meta(`fedkey:${origin}`);
   }
 
   /**
-   * The key of a homeserver. `fresh` asks the homeserver again, at most once a minute. `caller` is the address whose
-   * request needs the key. Anybody can name any domain, so for a caller nothing is written down before a signature
-   * has fitted.
+   * The signing key of a homeserver. `fresh` asks the homeserver again, at most once a minute. `caller` is the address
+   * from which a request came that claims to be signed with this key. The request may name any domain, so the key is
+   * saved only once the signature has fitted.
    */
   async function fedKeyOf(origin: string, fresh = false, caller = ''): Promise<string | null> {
     const ed = await find(origin, fresh, caller);
@@ -191,7 +198,8 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     const known = keptPair(domain) ?? configuredPair(domain);
     const asked = fedKeyOf(domain);
     if (known) {
-      // The homeserver is asked all the same, at most once an hour: it may have new keys.
+      // The saved keys are used at once. The homeserver is still asked, at most once an hour, since it may have new
+      // ones.
       asked.catch((error) => log(`[federation] ключ ${domain}: ${errorMessage(error)}`));
       return known;
     }
@@ -206,7 +214,10 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
     fedKeyOf,
     keep,
     resolvePubkeys,
-    /** False while only the network's records name a key of this domain. Then its owner may be a stranger. */
+    /**
+     * Whether the homeserver's key is known from a better source than records on dead-drop nodes. Those may be a
+     * stranger's.
+     */
     isVouchedFor,
   };
 }

@@ -11,7 +11,7 @@ import type { PeerKeys } from './peer-keys.ts';
 import type { SecondRoad } from './second-road.ts';
 
 const AT_ONCE = 500;
-/** A pass ends after so long. Slow nodes are waited for in the background. */
+/** How long a pass takes at most. Slow nodes are waited for in the background. */
 const PASS_MS = 20_000;
 const FIRST_LOOK_MS = 20_000;
 
@@ -23,7 +23,7 @@ interface PlacedNeeds {
   now: () => number;
 }
 
-/** Looks for confirmations, and places requests anew that have long had none. */
+/** Checks whether requests on dead-drop nodes were confirmed, and places those again that have waited for long. */
 export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, now }: PlacedNeeds) {
   async function placeAnew(nodes: DeadDrops, item: PlacedItem): Promise<void> {
     const body = road.asItStands(item);
@@ -33,8 +33,8 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
   }
 
   /**
-   * While only the network's records name that homeserver's key, a stranger may have confirmed the message. So it is
-   * kept, and sent once the true homeserver is reached.
+   * Takes a confirmed request out of the outbox. If only records on dead-drop nodes name the homeserver's key, a
+   * stranger may have confirmed it. A message is then kept, and sent again once the homeserver itself is reached.
    */
   function takeConfirmation({ id, domain, path }: PlacedItem): void {
     if (path === SEND && !isVouchedFor(domain)) store.settlePlaced(id);
@@ -48,8 +48,8 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
       const age = now() - item.placedAt;
       const rarely = Math.max(HOUR_MS, (now() - item.at) / 24);
       store.lookAgainAt(item.id, now() + Math.min(rarely, Math.max(FIRST_LOOK_MS, age)));
-      // A request is placed anew after one hour, two, four and so on. Else a homeserver that was off for days would
-      // find dozens of copies.
+      // A request is placed again after one hour, two hours, four and so on. Otherwise a homeserver that was off for
+      // days would find dozens of copies of it.
       const isOverdue = age >= Math.min(PACKET_LIFE_MS, Math.max(HOUR_MS, item.placedAt - item.at));
       if (confirmed.has(item.blob)) takeConfirmation(item);
       else if (isOverdue) await placeAnew(nodes, item);
@@ -64,7 +64,7 @@ export function createLookAfterPlaced({ deadDrops, store, road, isVouchedFor, no
       const items = store.takeDuePlaced(AT_ONCE);
       if (items.length === 0) return;
       const domains = Map.groupBy(items, ({ domain }) => domain);
-      // A homeserver whose keys can't be found holds up no other.
+      // If one homeserver's keys can't be found, the requests to the others are still looked after.
       const looks = [...domains].map(([domain, own]) => lookAfterDomain(nodes, domain, own));
       await within(PASS_MS, Promise.allSettled(looks));
     }

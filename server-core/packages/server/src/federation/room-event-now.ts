@@ -1,4 +1,6 @@
-/** Brings a room event up to date that has waited for another homeserver. An old text or setting would stay there. */
+/**
+ * Brings waiting room events up to date before they go to another homeserver. An old text or setting would stay there.
+ */
 
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { type RoomRecord, takesPart, viewFor } from '../rooms/index.ts';
@@ -17,7 +19,7 @@ function roomOf(store: RoomsNow, roomId: unknown, userId: unknown): RoomRecord |
   return room && takesPart(room, asText(userId)) ? room : null;
 }
 
-/** The present text of a post or comment. Null when it is gone, or was moved to another section. */
+/** The present text of a post or comment. Null when it was deleted, or has moved to another section. */
 function textNow(store: RoomsNow, { type, roomId, post }: Fields): object | null {
   const { msgId, sec } = fieldsOf(post);
   const [room, id] = [asText(roomId), asText(msgId)];
@@ -26,11 +28,14 @@ function textNow(store: RoomsNow, { type, roomId, post }: Fields): object | null
     return comment?.post ? { ...comment.post, id: comment.id } : null;
   }
   const found = store.getChannelPost(room, id)?.post;
-  // Members who may read the post's new section have been told of the move.
+  // If the post has moved to another section, its readers there have been told of the move.
   return found && found.sec === sec ? found : null;
 }
 
-/** How many have reacted or commented by now. Newer events may have arrived before this one. */
+/**
+ * The present number of reactions or comments. Newer events may have arrived before this one, and an old number would
+ * replace theirs.
+ */
 function countsNow(store: RoomsNow, { type, roomId, msgId, thread, count }: Fields): object {
   if (count !== undefined) return { count: store.commentCount(asText(roomId), asText(thread)) };
   if (type !== 'channel-reaction') return {};
@@ -40,7 +45,7 @@ function countsNow(store: RoomsNow, { type, roomId, msgId, thread, count }: Fiel
 
 function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
   const room = roomOf(store, ev.roomId, to);
-  // A user who was let in again since would be thrown out once more.
+  // If the user was let in again since, the news of the removal is dropped. It would throw the user out once more.
   if (ev.type === 'kicked') return room ? null : ev;
   if (ev.type === 'room-settings') return room && { ...ev, room: viewFor(room, asText(to)) };
   const { msgId } = fieldsOf(ev.post);
@@ -55,8 +60,8 @@ function eventNow(store: RoomsNow, ev: Fields, to: unknown): Fields | null {
 }
 
 /**
- * Leaves out of a waiting request what is read anew when it leaves. Pictures and texts for each member of a large
- * room would fill the disk.
+ * Leaves out of a waiting request what is read from the room when the request is sent. The outbox would otherwise hold
+ * the room's picture and texts once for each member, and fill the disk.
  */
 export function withoutContent({ path, body }: { path: string; body: Fields }): Fields {
   const { id, headR } = fieldsOf(body.room);
@@ -67,7 +72,7 @@ export function withoutContent({ path, body }: { path: string; body: Fields }): 
   return { ...body, ev: msgId ? { ...ev, post: { msgId, sec } } : ev };
 }
 
-/** The request as things stand now. Null when there is nothing left to tell. */
+/** The request with the room's present state. Null when there is nothing left to tell. */
 export function roomEventNow(store: RoomsNow, { path, body }: { path: string; body: Fields }): Fields | null {
   if (path === INVITE) {
     const { id, headR } = fieldsOf(body.room);

@@ -1,21 +1,21 @@
-/** What has happened in a room, in one request for all its members on a homeserver. */
+/** Joins what has happened in a room into one request for all its members on a homeserver. */
 import { type Fields, fieldsOf, isFields, listOf } from '@tarvesk/wire';
 
 export interface RoomNews {
   readonly roomId: string;
   /**
-   * What the views of the room in `events` have in common, such as its picture. Homeservers of earlier releases send
-   * that once.
+   * The part that the room's views in `events` share, such as its picture. Only homeservers of earlier releases send it
+   * separately.
    */
   readonly room?: object;
   readonly events: readonly object[];
-  /** For each user the numbers of the events to tell, in their order. */
+  /** For each user the events to tell, by their places in `events`. */
   readonly tell: Readonly<Record<string, readonly number[]>>;
 }
 
 /**
- * Gives an event by its number, with the room's whole view. Only the last view is kept in memory: a short request may
- * name thousands, each with the room's picture.
+ * Returns a function that gives an event by its place, with the room's whole view. Only the last view stays in memory:
+ * a short request may name thousands of events, each with the room's picture.
  */
 export function eventsIn(news: RoomNews | Fields): (number: unknown) => Fields {
   const { room, events } = fieldsOf(news);

@@ -1,4 +1,4 @@
-/** Takes what waits for a silent homeserver to dead-drop nodes, in its order. */
+/** Places requests that wait for a silent homeserver on dead-drop nodes, in their order. */
 import { isDeepStrictEqual } from 'node:util';
 import { errorMessage } from '@tarvesk/basics';
 import type { Fields } from '@tarvesk/wire';
@@ -8,16 +8,16 @@ import { type Attempt, signedAt } from './attempt.ts';
 import { peerNotes } from './peer-notes.ts';
 import { type RoomsNow, roomEventNow } from './room-event-now.ts';
 
-/** A homeserver to which nobody has written for so long is tried directly again. */
+/** How long a homeserver counts as silent after the last try. Then a request is sent to it directly again. */
 const BLOCKED_MS = 600_000;
-/** Nodes that have refused are left alone until the next pass of the outbox. */
+/** How long no request for a homeserver is placed after nodes have refused some: until the next pass of the outbox. */
 const REFUSED_MS = 15_000;
 const UNREACHABLE_MS = 60_000;
 const MAX_REFUSALS = 3;
 const AT_ONCE = 8;
 /**
- * A request is signed anew when its first signature is so old. Receivers take a packet until 30 days after its
- * signature, and it may lie on the nodes for a week.
+ * How old a request's first signature may be before the request is signed again. Receivers take a packet until 30 days
+ * after its signature, and it may lie on the nodes for a week.
  */
 const FIRST_SIGNATURE_MS = 21 * 86_400_000;
 const MAX_PACKET = 15 * 1024 * 1024 - 1024;
@@ -32,12 +32,15 @@ interface SecondRoadNeeds {
 }
 
 /**
- * What came of placing a request. "pointless": there is no node, or nobody knows the key of that homeserver, so no
- * other request can be placed either.
+ * The result of placing a request. `pointless`: no request to this homeserver can be placed, since there is no node, or
+ * nobody knows the homeserver's key.
  */
 type Outcome = 'placed' | 'refused' | 'pointless';
 
-/** No node ever takes so large a request. It waits for the direct road, and holds up no other. */
+/**
+ * Whether a request is too large for any node. It waits until the homeserver answers directly, and holds up no other
+ * request.
+ */
 const isTooLarge = ({ body }: QueuedPost): boolean => JSON.stringify(body).length > MAX_PACKET;
 
 /** The user whom the request reaches. Only requests to one user have to keep their order. */
@@ -45,7 +48,8 @@ const laneOf = ({ body }: QueuedPost): string => String(body.to ?? body.userId ?
 
 export function createSecondRoad({ deadDrops, store, attempt, log, now }: SecondRoadNeeds) {
   const blocked = peerNotes(BLOCKED_MS, now);
-  // Requests have waited for these homeservers since before the start. New ones must not pass them.
+  // Requests have waited for these homeservers since before the start. They count as silent at first, so that new
+  // requests don't pass the old ones.
   for (const { domain } of store.waitingUsers()) blocked.set(domain, true);
   const refused = peerNotes(REFUSED_MS, now);
   /** Homeservers that can't be reached over the nodes: nobody knows their keys, or they look into no mailbox. */
@@ -55,8 +59,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   const waiting = new Map<string, (replicas: number | null) => void>();
 
   /**
-   * The body of a waiting request as things stand now. Null when there is nothing left to tell. It keeps its first
-   * signature as long as that is valid, so that the other homeserver knows a repeat.
+   * The body of a waiting request with the present state. Null when there is nothing left to tell. An unchanged body
+   * keeps its first signature while that is valid, so that the other homeserver recognises a repeat.
    */
   function asItStands(request: Pick<QueuedPost, 'domain' | 'path' | 'body'>): Fields | null {
     const { body } = request;
@@ -74,8 +78,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
         store.removeOutbox(id);
         return 'placed';
       }
-      // A full disk has to show before the request is placed. If it could not be noted afterwards, it would be placed
-      // anew in every pass.
+      // The try is counted before the request is placed, since that fails on a full disk. A request that is placed
+      // without being noted would be placed again in every pass.
       store.countOutboxTry(id);
       const placing = await nodes.send(domain, path, body);
       if (!placing.ok) {
@@ -85,7 +89,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
       }
       if (!held.has(domain)) store.placeOutbox(id, placing.msgId);
       waiting.get(id)?.(placing.replicas);
-      // The next request for this user waits until this one lies on the nodes. Else it could be found first.
+      // The next request for this user waits until all copies of this one are on the nodes. Otherwise it could be found
+      // first.
       await placing.settled;
       return 'placed';
     } catch (error) {
@@ -98,23 +103,23 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     const tried = new Set<string>();
     const lanes = new Map<string, Promise<void>>();
     /**
-     * The users for whom a request was refused. Later ones for them have to wait, such as messages behind the news
-     * that a chat was erased.
+     * The users for whom a request was refused. Later requests for them wait: a message must not arrive before the news
+     * that its chat was erased.
      */
     const stuck = new Set<string>();
-    /** How far each sender's line has been tried. */
+    /** Up to which place each sender's line was tried. */
     const after = new Map<string, number>();
     /**
-     * The last request of each line that was tried to its end. Such a line may be long, and is read again only when
-     * it has grown.
+     * The last request of each line that was tried to its end. The line may be long, so it is read again only when
+     * another request stands last.
      */
     const ends = new Map<string, string | null>();
     let refusals = 0;
     const isOver = (): boolean => refusals >= MAX_REFUSALS || held.has(domain);
 
     /**
-     * The next request of a line that was not tried. A new one may have got an earlier place, so the line is searched
-     * from its beginning before it counts as empty.
+     * The next request of a line that was not tried yet. A new request may stand before those that were tried, so the
+     * line is searched from its beginning before it counts as done.
      */
     function nextOf(line: string): QueuedPost | null {
       const end = store.lastOutbox(domain, line);
@@ -130,7 +135,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     }
 
     /**
-     * Gives the requests of all senders in turns, so that many of one sender don't keep the others waiting. Null when
+     * Gives one request of each sender in turn, so that a sender with many doesn't keep the others waiting. Null when
      * all have been tried.
      */
     function* inTurns(): Generator<QueuedPost | null> {
@@ -151,8 +156,8 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     for (;;) {
       const item = isOver() ? null : requests.next().value;
       if (!item) {
-        // A request that is written between this look and the end of the run would wait for the next pass, so there
-        // is no pause in between.
+        // The run ends right after this look, without a pause. A request written in between would have to wait for the
+        // next pass.
         if (lanes.size === 0) break;
         await Promise.race(lanes.values());
         continue;
@@ -160,7 +165,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
       const lane = laneOf(item);
       while (lanes.has(lane) || lanes.size >= AT_ONCE)
         await (lanes.get(lane) ?? Promise.race(lanes.values()));
-      // The sender may have taken the request back meanwhile.
+      // The sender may have taken the request back before its turn came.
       if (isOver() || stuck.has(lane) || !store.hasOutbox(item.id)) continue;
       tried.add(item.id);
       const placed = place(nodes, item).then((outcome) => {
@@ -175,7 +180,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   }
 
   /**
-   * Places what waits for a silent homeserver. Gives the number of nodes that have the request `id`, or null when it
+   * Places on nodes what waits for a silent homeserver. Returns how many nodes have the request `id`, or null when it
    * still waits.
    */
   async function carry(domain: string, id?: string): Promise<number | null> {
@@ -185,7 +190,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
     if (id) waiting.set(id, resolve);
     let run = runs.get(domain);
     if (!run) {
-      // The run is noted before it begins. With nothing to do it ends at once, and is forgotten.
+      // The run is entered into `runs` before it begins, since a run with nothing to do removes itself at once.
       run = Promise.resolve()
         .then(() => carryAll(domain, nodes))
         .catch((error) => {
@@ -202,19 +207,19 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   }
 
   return {
-    /** Whether this server uses dead drops. */
+    /** Whether this server uses dead-drop nodes. */
     isThere: (): boolean => deadDrops() !== null,
-    /** Whether requests to this homeserver go to the nodes at once, without a direct try. */
+    /** Whether requests to this homeserver go to dead-drop nodes at once, without a direct try. */
     isBlocked: (domain: string): boolean =>
       deadDrops() !== null && blocked.has(domain) && !unreachable.has(domain),
-    /** Whether the homeserver answers again, and gets what waits for it directly. */
+    /** Whether the homeserver answers again, and is being sent what has waited for it. */
     isHeld: (domain: string): boolean => held.has(domain),
     blocked: (): string[] => (deadDrops() ? [...blocked.keys()] : []),
     block: (domain: string): void => void blocked.set(domain, true),
     unblock: (domain: string): void => void blocked.delete(domain),
     /**
-     * Keeps requests to this homeserver off the nodes until the returned function is called. One that moved there now
-     * would be passed by the next.
+     * Keeps requests to this homeserver off the nodes until the returned function is called. They are being sent
+     * directly, and one that went to the nodes now would arrive after later ones.
      */
     hold(domain: string): () => void {
       held.add(domain);

@@ -3,7 +3,7 @@ import { type ServerRequest, signatureText, signRequest } from '@tarvesk/network
 import type { ServerIdentity } from '../identity.ts';
 
 interface SigningNeeds {
-  /** The served domain that signs for the user or room that `as` or the body names. */
+  /** Which of this server's domains signs: that of `as`, or else of the user or room in the body. */
   actingDomain: (body: Readonly<Record<string, unknown>>, as?: string) => string;
   identity: Pick<ServerIdentity, 'edPriv'>;
   now: () => number;
@@ -13,17 +13,14 @@ export function createSigning({ actingDomain, identity, now }: SigningNeeds) {
   const sign = (target: string, request: ServerRequest, as?: string, at = now()) =>
     signRequest(request, {
       origin: actingDomain(request.body ?? {}, as),
-      // People write domains in capitals too. The receiver knows its own in lower case.
+      // Users write domains in capitals too, but the other homeserver compares its domain in lower case.
       audience: target.toLowerCase(),
       privateKey: identity.edPriv,
       now: at,
     });
 
   return {
-    /**
-     * Signs a JSON body in the name of the acting user's domain. The user is `as`, or else the one that the body
-     * names.
-     */
+    /** Signs a JSON body as the domain of the user who acts: `as`, or else the user whom the body names. */
     signFed(
       target: string,
       path: string,

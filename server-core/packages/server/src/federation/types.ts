@@ -1,12 +1,17 @@
 import type { GoneCode } from '@tarvesk/wire';
 
-/** What came of a request. `status` and `data` are the other homeserver's answer, where there was one. */
+/**
+ * The result of a request to another homeserver. `status` and `data` are that homeserver's answer, if there was one.
+ */
 export type FederationResult =
   | {
       ok: true;
       status?: number;
       data?: unknown;
-      /** The request lies on so many dead-drop nodes. It is placed anew until the other homeserver has confirmed it. */
+      /**
+       * True when the request lies on dead-drop nodes, as many as `replicas` says. It is placed again until the other
+       * homeserver has confirmed it.
+       */
       viaDeaddrop?: true;
       replicas?: number;
     }
@@ -24,7 +29,7 @@ export type FederationResult =
 
 export interface PeerAnswer {
   status: number;
-  /** The parsed JSON. Undefined when the answer was none. */
+  /** The answer's JSON, parsed. Undefined when the answer was no JSON. */
   data: unknown;
 }
 
@@ -32,15 +37,18 @@ export interface FederationPostOptions {
   /** Keeps the request in the outbox when it can't be delivered now. The default is true. */
   queue?: boolean;
   /**
-   * The request tells of something that is done already, so nobody would ask for it again. It is written down before
-   * the first try.
+   * True when the request tells of something that is done already. It is written down before the first try, since
+   * nobody would ask for it again after a crash.
    */
   isAfterthought?: boolean;
   /** Called once the request is written into the outbox. */
   written?: () => void;
-  /** Somebody waits until many homeservers have been asked. So the request is written down after a short wait. */
+  /**
+   * True when a user waits until many homeservers were asked. The request then goes into the outbox after a shorter
+   * wait.
+   */
   isOneOfMany?: boolean;
-  /** The acting user, where the body names none. The request is signed as this user's domain. */
+  /** The acting user, if the body names none. That user's domain signs the request. */
   as?: string;
 }
 
@@ -51,7 +59,7 @@ export type GateResult =
       /** Set for signed requests with a JSON body. */
       sent?: Sent;
       body?: Record<string, unknown>;
-      /** Has to be called once the request is answered. */
+      /** Must be called with the status of the answer. */
       ended?: (status: number) => void;
     }
   | { ok: false; code?: number; error: string };
@@ -59,6 +67,6 @@ export type GateResult =
 export interface Sent {
   /** When the request was signed, by its sender's clock. */
   readonly at: number;
-  /** The request came over dead-drop nodes. Later ones may have arrived days before it. */
+  /** True when the request came over dead-drop nodes. Newer requests may have arrived days before it. */
   readonly isLate: boolean;
 }

@@ -18,7 +18,7 @@ import {
 import { LATEST_COUNTS, SEND, writtenAt } from './attempt.ts';
 import { withoutContent } from './room-event-now.ts';
 
-/** So many tries at one homeserver may go on after their senders were told that the request waits. */
+/** How many tries at one homeserver may go on after their senders were told that the request waits. */
 const MAX_OVERDUE = 80;
 
 interface WaitingListNeeds {
@@ -33,7 +33,7 @@ interface Underway {
   readonly line: string;
   /** The recipient, if the request is a message. */
   readonly message: string | null;
-  /** The sender was told that the request waits. */
+  /** True once the sender was told that the request waits. */
   isOverdue: boolean;
 }
 
@@ -42,14 +42,14 @@ type Waiting = ChatSetting | Pick<MediaItem, 'kind' | 'domain' | 'mediaId'>;
 export type Request = Pick<PostItem, 'id' | 'domain' | 'path' | 'body'>;
 
 export function createWaitingList({ store, intake, now, log }: WaitingListNeeds) {
-  /** The requests that are being written down, each with its homeserver. */
+  /** The requests that are being written to the disk, each with its homeserver. */
   const arriving = new Map<string, string>();
-  /** The written requests whose first try still runs. */
+  /** The requests on the list whose first try still runs. */
   const underway = new Map<string, Underway>();
 
   /**
-   * Takes a request off the list once its first try has succeeded. After a crash before that it is sent again, and
-   * its receiver knows it already.
+   * Takes a request off the list once its first try has succeeded. After a crash before that the request is sent again,
+   * and its receiver recognises the repeat.
    */
   async function settle(id: string, stored: Promise<void>, settled: Promise<boolean>): Promise<void> {
     try {
@@ -62,25 +62,25 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
     }
   }
 
-  /** Removes waiting requests that a newer one has made void. Delivered later, they would undo it. */
+  /** Removes older requests from the list that a newer one replaces. Delivered later, they would undo the newer one. */
   function removeOvertaken(post: ChatSetting): void {
     if (LATEST_COUNTS.has(post.path)) store.removeOvertaken(post);
     else store.removeErased(post, writtenAt(post.body));
   }
 
   return {
-    /** Called when a request has arrived. Removes waiting ones that it has made void. */
+    /** Called when a request has arrived. Removes older ones from the list that it replaces. */
     forgetOvertaken(post: ChatSetting): void {
       try {
         removeOvertaken(post);
       } catch {
-        // The receiver refuses the older request by its time.
+        // The older requests stay on the list. Their receiver refuses them by their dates.
       }
     },
 
     /**
-     * How many requests of the same user are still being tried although the user was told that they wait, and how
-     * many more may be.
+     * `late`: how many requests of this user are still being tried although the user was told that they wait. `room`:
+     * how many more may be.
      */
     overdue(request: ChatSetting): { late: number; room: number } {
       const late = new OwnerTree();
@@ -98,11 +98,14 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       if (attempt) attempt.isOverdue = true;
     },
 
-    /** Whether an earlier request of this line waits, here or on nodes, or is being written down. */
+    /**
+     * Whether the request has to queue: an earlier one of the same user waits in the outbox or on nodes, or some
+     * request to this homeserver is being written down.
+     */
     hasWaiting: (request: ChatSetting): boolean =>
       [...arriving.values()].includes(request.domain) || store.isLineWaiting(request.domain, lineOf(request)),
 
-    /** Whether the first try of an earlier message to this recipient still runs. This message could pass it. */
+    /** Whether an earlier message to this recipient is still in its first try. This message could arrive before it. */
     isHeldUp: (message: ChatSetting): boolean =>
       [...underway.values()].some(
         ({ domain, line, message: to }) =>
@@ -110,8 +113,8 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       ),
 
     /**
-     * Writes a request down. Resolves with its id once it is safely on disk, and fails when there is no room for it.
-     * `settled` tells whether the first try, which still runs, has made the request needless.
+     * Writes a request into the outbox. Resolves with its id once it is safely on disk, and fails when there is no room
+     * for it. `settled` resolves with true if the first try, which still runs, has succeeded.
      */
     async add(waiting: Waiting, settled?: Promise<boolean>, isOverdue = true): Promise<string> {
       const kept = 'body' in waiting ? { ...waiting, body: withoutContent(waiting) } : waiting;
@@ -119,8 +122,8 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       const message = item.kind !== 'media' && item.path === SEND ? String(item.body.to) : null;
       if (item.kind !== 'media') {
         const user = causerOf(item);
-        // A user who has filled the room for records can still take back what waits. Requests that no user has caused
-        // get far less room.
+        // Deletions and the like have a storage limit of their own, so that a user whose storage is full can still
+        // delete. Requests that no user has caused get far less storage.
         intake[isLasting(item.path) ? 'needful' : 'records'].take(
           user ? userPays(user) : peerPays(item.domain),
           item.body,
@@ -138,7 +141,7 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       return item.id;
     },
 
-    /** Notes another try. `isDone` takes the request off the list. */
+    /** Notes that a request was tried again. With `isDone` it is taken off the list. */
     tried({ id, domain }: Pick<OutboxItem, 'id' | 'domain'>, isDone: boolean): void {
       try {
         if (isDone) {
@@ -146,8 +149,8 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
           underway.delete(id);
         } else store.countOutboxTry(id);
       } catch (error) {
-        // On a full disk the request stays, and is sent again. Its receiver notices that. The next request has its
-        // turn.
+        // On a full disk the request stays on the list and is sent again, and its receiver recognises the repeat. The
+        // next request still gets its turn.
         log(`[federation] ⚠ очередь исходящих → ${domain}: ${errorMessage(error)}`);
       }
     },
@@ -155,10 +158,10 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
     copies: (): MediaItem[] => store.outboxCopies().filter(({ id }) => !underway.has(id)),
 
     /**
-     * Gives a line's requests in their order, without those that are written meanwhile or whose first try still runs.
-     * Messages that lie on nodes without a confirmation come first. A message whose first try still runs is given
-     * once more before the next one for its recipient, which would pass it else. If both tries arrive, the receiver
-     * knows the message by its id.
+     * Gives the requests of a line in the order in which they are to be tried. Messages that lie on nodes without a
+     * confirmation come first. Requests whose first try still runs are left out, with one exception: a message among
+     * them is tried once more before the next message to its recipient, which could otherwise arrive first. If both
+     * tries succeed, the receiver knows the message by its id.
      */
     *walk(domain: string, end: number, line: string): Generator<Request, undefined> {
       let placed = store.nextPlacedMessage(domain, 0, line);
