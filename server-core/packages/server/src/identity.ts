@@ -15,7 +15,7 @@ export interface ServerIdentity {
   readonly xPubHex: string;
 }
 
-/** The keys in the order in which the file holds them. */
+/** The names of the keys, in the order in which the file has them. */
 const MEMBERS = ['edPriv', 'edPub', 'xPriv', 'xPub'] as const;
 type IdentityFile = Record<(typeof MEMBERS)[number], string>;
 
@@ -41,7 +41,7 @@ function decode(file: IdentityFile): ServerIdentity {
   };
 }
 
-/** Whether the text of such a file still holds all keys. */
+/** Whether a text has all keys of a server, as the file with the keys does. */
 export function isIdentityText(text: string): boolean {
   try {
     return decode(JSON.parse(text) as IdentityFile).edPub.length > 0;
@@ -65,8 +65,8 @@ function createIdentityFile(path: string | null): IdentityFile {
 }
 
 /**
- * Loads the server's keys, or makes them at the first start. A damaged file stops the start: with new keys the server
- * would be a stranger to all others. Without a path the keys are not kept.
+ * Loads the server's keys, or makes them at the first start. A damaged file stops the start: with new keys, other
+ * homeservers would not recognise this one. Without a path the keys are not saved.
  */
 export function loadServerIdentity(path: string | null): ServerIdentity {
   try {

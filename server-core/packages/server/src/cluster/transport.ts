@@ -79,7 +79,7 @@ export function makeHttpTransport({ selfId, privHex, peers, dial, now = Date.now
     },
     handleIncoming(rawBody: string): NodeVerdict {
       // Anybody can post here, and JSON of countless small parts takes long to parse. A genuine envelope is one flat
-      // object, so any other text is refused unparsed.
+      // object, so a text with more parts is refused unparsed.
       const envelope = isNestedDeeper(rawBody, 1, MAX_FIELDS) ? undefined : parseJson(rawBody);
       if (envelope === undefined) return { ok: false, error: 'bad json' };
       const { from, body } = fieldsOf(envelope);

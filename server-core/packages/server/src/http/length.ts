@@ -1,11 +1,14 @@
 /**
- * Refuses requests with texts that are too long, once for all routes, where the body is read. What other homeservers answer
- * isn't checked here: code that stores a part of an answer checks that part.
+ * Refuses texts that are too long in the body of any request. Answers of other homeservers aren't checked here, but by
+ * the code that stores parts of them.
  */
 import { AppError } from '@tarvesk/basics';
 import { type Fields, MAX_ID } from '@tarvesk/wire';
 
-/** These fields may be long, also those of an object in them. The code that stores them checks their size or cuts them. */
+/**
+ * Fields that may be long, together with all fields inside them. The code that stores them checks their size or cuts
+ * them.
+ */
 const MAY_BE_LONG: ReadonlySet<string> = new Set(
   [
     // Texts that the user's apps have sealed.
@@ -23,8 +26,8 @@ const isTooLong = (value: unknown, name: string): boolean =>
   typeof value === 'string' && value.length > MAX_ID && !MAY_BE_LONG.has(name);
 
 /**
- * Throws for a name, an id or another short field that is too long. In a list such a text becomes null: a device that erases a
- * chat lists ids that others have chosen, and a single long one would keep the whole chat.
+ * Throws if a name, an id or another short text is too long. In a list the text becomes null instead: a device that
+ * erases a chat lists ids that other people have chosen, and one long id must not keep the whole chat.
  */
 export function assertShortTexts(value: unknown, name = ''): void {
   if (isTooLong(value, name))

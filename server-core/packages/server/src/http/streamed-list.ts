@@ -1,21 +1,21 @@
-/** A reply with a list that may be larger than the memory: its items are read and written out in portions. */
+/** Sends a reply with a list that may be larger than the memory. Its items are read and sent in portions. */
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
 import { holdMemory } from '@tarvesk/basics/memory';
 import { type RouteRequest, WRITTEN } from './route.ts';
 
 export const PORTION_BYTES = 1024 * 1024;
-/** A portion ends after this time, too. Some items, such as rooms, are short and take long to make. */
+/** How long a portion may take to make, even if it is small. Some items, such as rooms, are short but take long. */
 const PORTION_MS = 10;
-/** Shorter replies aren't compressed: they fit into one or two packets anyway. */
+/** Replies below this size aren't compressed, since they fit into one or two packets anyway. */
 const PACKED_BYTES = 2048;
 
 export const readsGzip = ({ headers }: RouteRequest['req']): boolean =>
   /\bgzip\b/.test(String(headers['accept-encoding']));
 
 /**
- * Gives the JSON text of the reply in portions: the list, then the other fields. They are bytes, since a text would fill the
- * program's heap while its reader is slow.
+ * Makes the reply's JSON in portions: first the list, then the other fields. The portions are bytes, since texts would
+ * fill the program's heap while a reader is slow.
  */
 function* replyText(name: string, items: Iterable<string>, fields: object): Generator<Buffer, Buffer> {
   let text = `{"${name}":[`;
@@ -34,10 +34,13 @@ function* replyText(name: string, items: Iterable<string>, fields: object): Gene
   return Buffer.from(`${text}]${rest === '}' ? rest : `,${rest}`}`);
 }
 
-/** What a portion takes in memory. But for the last one, the item at its end is still held as a text beside its bytes. */
+/**
+ * How much memory a portion takes at most. The item at its end is still held as a text beside the bytes, except in the
+ * reply's last portion.
+ */
 const weightOf = ({ value, done }: IteratorResult<Buffer, Buffer>): number => (done ? 1 : 2) * value.length;
 
-/** Each of `items` is a JSON text. */
+/** Sends a reply with a list. Each of `items` is a JSON text. */
 export async function writeList(
   { req, res, userId, untilSafe, turn }: Pick<RouteRequest, 'req' | 'res' | 'userId' | 'untilSafe' | 'turn'>,
   name: string,
@@ -45,7 +48,8 @@ export async function writeList(
   fields: object = {},
 ): Promise<typeof WRITTEN> {
   const portions = replyText(name, items, fields);
-  // Made before the wait for the disk: after it, all waiting requests go on at the same moment.
+  // The first portion is made before the wait for the disk, since all waiting requests go on at the same moment after
+  // it.
   let portion = portions.next();
   const isShort = portion.done && portion.value.length < PACKED_BYTES;
   const held = holdMemory('users', [userId], () => res.destroy());
@@ -53,13 +57,17 @@ export async function writeList(
     res.once('close', goOn);
   });
 
-  /** A fast reader takes each portion at once. Without turns other users would be served only after the last one. */
+  /**
+   * Gives the portions, with a wait for the user's turn after each. A fast reader takes them all at once, and other
+   * users would be served only after the last one.
+   */
   async function* inTurns(): AsyncGenerator<Buffer> {
     for (; !res.closed; portion = portions.next()) {
       held.set(weightOf(portion));
       yield portion.value;
       if (portion.done) return;
-      // A reader who has closed the connection waits for no turn: his portion would stay in memory until then.
+      // If the reader has closed the connection, the reply ends at once. Its portion would otherwise stay in memory
+      // until the next turn.
       await Promise.race([turn(), left]);
     }
   }
@@ -79,7 +87,7 @@ export async function writeList(
   }
 }
 
-/** The JSON text of each item, made when its turn comes. */
+/** Turns items into JSON texts, each one only when it is needed. */
 export function* lazily<Item>(items: Iterable<Item>, toText: (item: Item) => string): Generator<string> {
   for (const item of items) yield toText(item);
 }

@@ -1,4 +1,4 @@
-/** The hourly job that looks for owners who have been silent for too long. */
+/** The hourly job that looks for owners of a digital legacy who have been silent for too long. */
 import { numberFromEnv } from '../config/sources.ts';
 import type { Area, Home } from '../runtime/home.ts';
 

@@ -1,18 +1,20 @@
-/** What owners settle, change and see of their digital legacy. */
+/** Lets owners set up, change and read their digital legacy. */
 import { refusal } from '@tarvesk/basics';
 import { asText, type Fields, fieldsOf } from '@tarvesk/wire';
 import { readRemoteRooms } from '../account-end/index.ts';
 import { heirOfLg, lastActiveOf, legacyArmed, legacyOf, silenceLimit } from './record.ts';
 import type { LegacyParts, LegacyRecord, Trustee } from './types.ts';
 
-/** A loose form of user ids: trustees may live on servers with other rules for names, though not with longer ones. */
+/**
+ * Accepts user ids in a loose form. Trustees may live on servers with other rules for names, but not with longer ones.
+ */
 export const uidRe = /^(?=.{3,318}$)[^\s:]+:\S+$/;
 
 const SILENCE_MONTHS = [3, 6, 12];
 const MAX_LETTER = 409_600;
 const MAX_AWAY_MS = 2 * 365 * 86_400_000;
 
-/** The record as its owner gets it, without the text of his sealed letter. */
+/** An owner's settings as the owner's apps get them, without the text of the sealed letter. */
 const withoutLetter = ({ sealed, ...record }: LegacyRecord, withSize = false) => ({
   ...record,
   sealed: sealed && {
@@ -95,7 +97,7 @@ export function createLegacySettings(needs: LegacyParts & { monthMs: number }) {
       adminHeir: givesAdmin ? readAdminHeir(owner, sent.adminHeir, heir) : null,
       remoteRooms: readRemoteRooms(sent.remoteRooms),
       awayUntil: old?.awayUntil ?? null,
-      // A letter to the former heir is dropped, since the new one could not open it.
+      // A letter to the former heir is dropped, since the new heir could not open it.
       sealed: old?.sealed?.forUser === heir ? old.sealed : null,
       setAt: at,
       proc: { stage: 'idle', ...(old?.proc && old.proc.stage !== 'done' && { restartAt: at }) },

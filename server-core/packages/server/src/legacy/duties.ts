@@ -1,4 +1,7 @@
-/** Tells owners and trustees how a procedure stands, here and on other servers, and keeps the log of it. */
+/**
+ * Tells owners and trustees of a digital legacy how its procedure stands, here and on other servers, and keeps a log of
+ * it.
+ */
 import { FEDERATION, type Fields } from '@tarvesk/wire';
 import { queuedAs } from '../realtime/frames.ts';
 import { dutySnap, isAccepted } from './record.ts';
@@ -10,7 +13,7 @@ const LOG_KEPT = 500;
 export function createDuties(needs: LegacyNeeds) {
   const { store, live, rules, federation, delivery, accountEnd, now, log } = needs;
 
-  /** Tells a user of this server. Connected devices hear it at once, and the others when they connect. */
+  /** Tells a user of this server of an event. Connected devices hear it at once, and the others when they connect. */
   function legacyEvLocal(userId: string, event: { ev: string } & Fields): void {
     if (delivery.recipientGone(userId)) return;
     const qid = queuedAs(() => store.pushLegacyEv(userId, event));
@@ -27,7 +30,7 @@ export function createDuties(needs: LegacyNeeds) {
     const { userId } = trustee;
     const duty = dutySnap(owner, record, trustee, store.getProfile(owner)?.displayName);
     if (rules.isLocal(userId)) {
-      // A trustee whose account has ended gets no duties any more.
+      // A trustee whose account has ended is told nothing any more.
       if (delivery.recipientGone(userId)) return;
       if (ev === 'removed') store.delDuty(userId, owner);
       else store.putDuty(userId, owner, duty);
@@ -35,7 +38,7 @@ export function createDuties(needs: LegacyNeeds) {
       return;
     }
     const domain = rules.domainOf(userId);
-    // With the sender and the time in it, an event replaces the older ones that still wait in the outbox.
+    // By `from` and `at` this event replaces older ones for the trustee that still wait in the outbox.
     const event = { ...extra, to: userId, from: owner, at: now(), owner, ev, duty };
     if (domain)
       void federation.federationPost(domain, `${FEDERATION}legacy-evt`, event, { isAfterthought: true });
@@ -44,11 +47,11 @@ export function createDuties(needs: LegacyNeeds) {
   return {
     legacyEvLocal,
     pushDuty,
-    /** Tells the trustees who have accepted. */
+    /** Tells all trustees who have accepted their role of an event. */
     pushAccepted(owner: string, record: LegacyRecord, ev: string, extra?: Fields) {
       for (const trustee of record.trustees.filter(isAccepted)) pushDuty(owner, record, trustee, ev, extra);
     },
-    /** Tells the other administrators, when the owner's rights as an administrator are to pass on. */
+    /** Tells the other administrators of an event, if the owner's rights as an administrator are to pass on. */
     tellAdmins(owner: string, { give, adminHeir }: LegacyRecord, event: { ev: string } & Fields) {
       if (!give.admin) return;
       for (const admin of accountEnd.otherAdmins(owner).filter(rules.isLocal))
@@ -61,7 +64,7 @@ export function createDuties(needs: LegacyNeeds) {
         const entries = [...(Array.isArray(kept) ? kept : []), { owner, what, at: now() }];
         store._meta(LOG_KEY, JSON.stringify(entries.slice(-LOG_KEPT)));
       } catch {
-        // The server's log has this line in any case.
+        // The entry can't be saved, but the server's own log has it in any case.
       }
     },
   };

@@ -1,4 +1,4 @@
-/** Carries out what an owner has settled, once the heir has stated the date of death. */
+/** Carries out what the owner of a digital legacy has settled, once the heir has stated the date of death. */
 
 import { errorMessage, joinedByName, refusal } from '@tarvesk/basics';
 import type { RoomOutcome } from '../account-end/index.ts';
@@ -15,7 +15,10 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
   const { store, rules, accountEnd, duties, clock, save, now } = needs;
   const once = joinedByName<object>();
 
-  /** The owner's record, or null when the procedure has ended. The owner may come back until the last moment. */
+  /**
+   * The owner's settings, as long as the hand-over may go on. Null when the owner has come back, which is possible
+   * until the last moment.
+   */
   function stillReady(owner: string): LegacyRecord | null {
     const record = legacyOf(store.getAccount(owner));
     if (!record || clock.cancelIfActive(owner, record)) return null;
@@ -26,7 +29,7 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
     const { balance } = store.wallet(owner);
     if (!give.wallet || !rules.isLocal(heir) || !store.hasAccount(heir) || balance <= 0) return [];
     try {
-      // The credit comes first, since it may be refused. In that case nothing has changed.
+      // The heir's wallet is credited first, since that may be refused. In that case nothing has changed.
       store.credit(heir, balance, { kind: 'legacy-in', from: owner });
       store.debit(owner, balance, { kind: 'legacy-out', to: heir });
       return [{ wallet: balance }];
@@ -35,7 +38,10 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
     }
   }
 
-  /** Passes on the owner's rights as an administrator, and tells what became of them. Null when he had none to give. */
+  /**
+   * Passes on the owner's rights as an administrator, and returns what became of them. Null when there were none to
+   * pass on.
+   */
   function passAdmin(owner: string, { give, adminHeir, proc }: LegacyRecord): string | null {
     if (!give.admin || !rules.isAdminUser(owner) || !adminHeir || !store.hasAccount(adminHeir)) return null;
     const isVetoed = Boolean(proc?.adminVetoed);
@@ -54,7 +60,8 @@ export function createExecutor(needs: LegacyParts & { clock: LegacyClock }) {
       mayJoin: true,
       stays: record.mode === 'memorial',
     };
-    // Other servers take time. An owner who comes back meanwhile keeps his rooms on this server.
+    // Rooms on other servers come first, since those servers may take long to answer. An owner who comes back in that
+    // time keeps the rooms on this server.
     await accountEnd.handover.leaveRemote(owner, record.remoteRooms, plan);
     if (!stillReady(owner)) return null;
     return accountEnd.handover.leaveLocal(owner, plan);

@@ -34,10 +34,10 @@ export function createLegacy(needs: LegacyNeeds) {
   return {
     ...createLegacySettings({ ...shared, monthMs }),
     ...createTrusteeSide({ ...shared, responder }),
-    /** Counts every owner's silence, and goes on where a crash interrupted a hand-over. */
+    /** Looks at every owner: counts the silence, and goes on with hand-overs that a crash has interrupted. */
     runLegacy: clock.runLegacy,
 
-    /** An administrator stops the hand-over of a colleague's rights, not the procedure. */
+    /** An administrator stops the hand-over of another administrator's rights. The rest of the procedure goes on. */
     veto(target: unknown, admin: string): void {
       const owner = typeof target === 'string' && needs.rules.isLocal(target) ? target : '';
       const record = owner === admin ? null : legacyOf(store.getAccount(owner));

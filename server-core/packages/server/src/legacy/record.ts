@@ -1,4 +1,4 @@
-/** Reads what an owner has settled for his digital legacy, and judges it without changing it. */
+/** Answers questions about an owner's settings for the digital legacy, and changes nothing. */
 import { DAY_MS } from '@tarvesk/basics';
 import { asText, localOf } from '@tarvesk/wire';
 import type { AccountRecord } from '../store/index.ts';
@@ -6,7 +6,7 @@ import type { LegacyRecord, Procedure, Trustee } from './types.ts';
 
 export const CONFIRMATIONS_NEEDED = 2;
 const USUAL_SILENCE_MONTHS = 3;
-/** The most characters of the owner's name that trustees are shown. They have not asked for it. */
+/** How many characters of the owner's name trustees are shown. They get the name without having asked for it. */
 const MAX_NAME = 200;
 
 export function legacyOf(account: Pick<AccountRecord, 'legacy'> | null): LegacyRecord | null {
@@ -21,7 +21,7 @@ export const heirOfLg = ({ trustees }: LegacyRecord): string | null =>
 
 export const isAccepted = ({ status }: Trustee): boolean => status === 'accepted';
 
-/** Whether the owner's silence counts: two trustees have accepted, and the heir is one of them. */
+/** Whether the digital legacy is in force: two trustees have accepted, and one of them is the heir. */
 export function legacyArmed({ trustees }: LegacyRecord): boolean {
   const accepted = trustees.filter(isAccepted);
   return accepted.length >= 2 && accepted.some(({ role }) => role === 'heir');
@@ -61,7 +61,7 @@ export function dutySnap(
   };
 }
 
-/** Says why a date of death can't be right. Null when it may be. */
+/** Why a date of death can't be right. Null when it can be. */
 export function validDiedOn(text: unknown, lastSeen: number, now: number): string | null {
   if (typeof text !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(text))
     return 'Укажите дату в формате ГГГГ-ММ-ДД';

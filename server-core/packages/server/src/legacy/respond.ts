@@ -1,4 +1,4 @@
-/** Takes the answers of trustees to owners of this server. */
+/** Takes what trustees answer about owners on this server. */
 import { refusal } from '@tarvesk/basics';
 import type { LegacyClock } from './clock.ts';
 import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
@@ -13,7 +13,7 @@ interface RespondNeeds extends LegacyParts {
   waitMs: number;
 }
 
-/** One answer of one trustee, whose role has been looked up. */
+/** A trustee's answer about an owner, together with the owner's settings. */
 interface Answer {
   readonly owner: string;
   readonly record: LegacyRecord;
@@ -33,7 +33,7 @@ export function createResponder(needs: RespondNeeds) {
     trustees: record.trustees.map((trustee) => (trustee.userId === changed.userId ? changed : trustee)),
   });
 
-  /** Takes a trustee's confirmation back, as long as the question stands. */
+  /** Takes a trustee's confirmation of the death back, but only while the trustees are still being asked. */
   function withdrawn(proc: Procedure, userId: string): Procedure {
     const { [userId]: _, ...confirms } = proc.confirms ?? {};
     return proc.stage === 'asked' ? { ...proc, confirms } : proc;
@@ -151,14 +151,14 @@ export function createResponder(needs: RespondNeeds) {
       if (!isAccepted(trustee)) throw refusal('Сначала примите роль доверенного лица', 409);
       const answer = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined;
       if (!answer) throw refusal('Неизвестное действие');
-      // The clock looks at each owner once an hour. Without this check, an owner who came back five minutes ago could
-      // be declared dead.
+      // The hourly look at all owners may not have noticed yet that this one is back. Without this check, an owner who
+      // came back five minutes ago could be declared dead.
       const isBack = (action === 'confirm' || action === 'execute') && clock.cancelIfActive(owner, record);
       const current = isBack ? legacyOf(store.getAccount(owner)) : record;
       return answer({ owner, record: current ?? record, trustee, diedOn });
     },
 
-    /** The sealed letter of an owner whose account was deleted. Null when there is none for this reader. */
+    /** The sealed letter of an owner whose account was deleted. Null for everybody but the heir. */
     legacySealedFromTomb(owner: string, from: string): object | null {
       const { reason, heir, legacySealed } = store.getTombstone(owner) ?? {};
       if (reason !== 'legacy' || heir !== from || !legacySealed) return null;

@@ -1,4 +1,7 @@
-/** The trustee's side: duties that owners entrusted to users of this server, and answers on their way to the owner's server. */
+/**
+ * The trustees' side of the digital legacy. Keeps the duties of trustees on this server, and passes their answers on to
+ * the owner's server.
+ */
 import { refusal } from '@tarvesk/basics';
 import { Reply } from '@tarvesk/service';
 import { asText, FEDERATION, type Fields, fieldsOf, isFields } from '@tarvesk/wire';
@@ -9,7 +12,7 @@ import type { LegacyResponder } from './respond.ts';
 import type { LegacyParts } from './types.ts';
 
 const ANSWER_TIMEOUT_MS = 20_000;
-/** The most characters of a duty. Most have about a thousand. */
+/** How many characters a duty from another server may have. Most have about a thousand. */
 const MAX_DUTY = 8 * 1024;
 
 export function createTrusteeSide(needs: LegacyParts & { responder: LegacyResponder }) {
@@ -42,7 +45,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
     },
 
     /**
-     * Takes what an owner's server tells a trustee of this server. `origin` is the server that has signed the request.
+     * Takes news for a trustee of this server. It comes from the owner's server, and `origin` is the server that has
+     * signed it.
      */
     receiveEvent(
       origin: string | null,
@@ -55,8 +59,8 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       if (!federation.fedFromOk(origin, owner)) throw refusal('Владелец не с сервера-подписанта', 403);
       if (delivery.recipientGone(to)) throw refusal('Нет такого пользователя', 410, 'user-deleted');
 
-      // Each event holds the whole duty. One that arrives late could bring back a duty that has been taken from the
-      // trustee since.
+      // A late event is dropped. Each event has the whole duty, so an old one could bring back a duty that was taken
+      // from the trustee since.
       if (isOvertaken(`${to} ${owner}`, sent)) return;
 
       const duty = { ...(isFields(sentDuty) && sentDuty), owner };
@@ -77,7 +81,7 @@ export function createTrusteeSide(needs: LegacyParts & { responder: LegacyRespon
       });
     },
 
-    /** Takes the answer of another server's trustee to an owner of this one. */
+    /** Takes the answer of a trustee on another server about an owner on this one. */
     async receiveAnswer(origin: string | null, { owner, from, action, diedOn }: Fields): Promise<object> {
       if (typeof from !== 'string' || typeof owner !== 'string') throw refusal('Неверный запрос');
       if (!federation.fedFromOk(origin, from)) throw refusal('Отправитель не с сервера-подписанта', 403);

@@ -20,7 +20,7 @@ export interface LegacyNeeds
   readonly accountEnd: AccountEnd;
 }
 
-/** What the files of the digital legacy share. */
+/** What all parts of the digital legacy need. */
 export interface LegacyParts extends LegacyNeeds {
   readonly duties: Duties;
   readonly save: (owner: string, record: LegacyRecord | null) => void;
@@ -36,18 +36,18 @@ export interface Trustee {
   answeredAt: number | null;
 }
 
-/** What passes on when the owner has died. */
+/** What passes on to the heirs when the owner has died. */
 export interface Give {
   readonly rooms: boolean;
-  /** The balance of the owner's wallet. Only an heir on this server gets it. */
+  /** The money in the owner's wallet. Only an heir with an account on this server gets it. */
   readonly wallet: boolean;
-  /** A server administrator's rights, to `adminHeir`. */
+  /** The owner's rights as an administrator of this server. They go to `adminHeir`. */
   readonly admin: boolean;
-  /** The heir learns where the drive backup lies. */
+  /** The backup on the distributed drive. The heir is told where it lies. */
   readonly archive: boolean;
 }
 
-/** The owner's letter to the heir, which his client has sealed. The server can't read it. */
+/** The owner's letter to the heir. The owner's client has sealed it, so the server can't read it. */
 export interface SealedLetter {
   readonly blob: string;
   readonly forUser: string;
@@ -58,9 +58,9 @@ export type Stage = 'idle' | 'asked' | 'waiting' | 'ready' | 'done';
 
 export interface Procedure {
   readonly stage: Stage;
-  /** When the owner was warned, by the number of days that were left. */
+  /** When the owner was warned, by the number of days that were left until the trustees are asked. */
   readonly warned?: Readonly<Record<string, number>>;
-  /** When a procedure was last cancelled or settled anew. The owner's silence is counted from then. */
+  /** When a procedure was last cancelled, or its owner changed the settings. Silence is counted from then on. */
   readonly restartAt?: number;
   readonly askedAt?: number;
   readonly confirms?: Readonly<Record<string, number>>;
@@ -68,7 +68,10 @@ export interface Procedure {
   readonly waitUntil?: number;
   readonly readyAt?: number;
   readonly adminVetoed?: { readonly by: string; readonly at: number };
-  /** The date of death that the heir has given, while the hand-over runs. After a crash it goes on with this date. */
+  /**
+   * The date of death that the heir has given. It is set while the hand-over runs, so that a crash doesn't end the
+   * hand-over.
+   */
   readonly executing?: string;
   readonly diedOn?: string;
   readonly doneAt?: number;
@@ -82,7 +85,7 @@ export interface LegacyRecord {
   readonly adminHeir: string | null;
   /** Rooms on other servers, listed by the owner's client. */
   readonly remoteRooms: readonly string[];
-  /** The owner is away until then, and his silence doesn't count. */
+  /** The owner has said to be away until then. Silence doesn't count before that date. */
   readonly awayUntil: number | null;
   readonly sealed: SealedLetter | null;
   readonly setAt: number;

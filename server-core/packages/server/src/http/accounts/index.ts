@@ -1,4 +1,4 @@
-/** The way in: registration, login, recovery, and what an account keeps about itself. */
+/** Routes for registration, login and recovery, and for what an account keeps about itself. */
 import { asText } from '@tarvesk/wire';
 import { createPasswordChange } from '../../accounts/password-change.ts';
 import { createPrivacy } from '../../accounts/privacy.ts';
@@ -50,15 +50,15 @@ export const accountRoutes: Routes = (services) => {
       return { registered: endpoint !== '' };
     }),
 
-    /** The VPN app signs in, and the wallet service redeems its token. */
+    /** The VPN app signs a user in here and gets a token. The wallet service redeems that token. */
     deed('vpn-login', 'open', async ({ address, body }) => vpnLogin.signIn(await body(), address)),
-    // The wallet service doesn't sign this question. It proves itself by the token and the key that the token was made for.
+    // The wallet service doesn't sign this request. It shows the token, and the key for which the token was made.
     fedGet('vpn-login/verify', ({ query }) => {
       const userId = vpnLogin.redeem(query.get('token') ?? '', query.get('vpnPub') ?? '');
       return userId ? { ok: true, userId } : new Reply(404, { ok: false, error: 'нет такого входа' });
     }),
 
-    /** A user has his wallet key attested, and others ask for it. */
+    /** Users have the key of their wallet confirmed here, and others ask for it. */
     deed('tovel-key', 'user', async ({ userId, token, body }) =>
       walletKeys.attest(userId, token, await body()),
     ),

@@ -2,7 +2,7 @@
 import type { Administration } from '../../administration/index.ts';
 import { deed, get, grouped, post, type Route } from '../route.ts';
 
-/** Told to the administrator after a change that counts only from the next start on. */
+/** Tells the administrator that a change takes effect only at the next start. */
 const restartRequired = true;
 
 export const adminRoutes = ({

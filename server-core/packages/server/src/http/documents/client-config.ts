@@ -1,4 +1,7 @@
-/** What clients have to know before they sign in. Other homeservers take any answer as proof that a homeserver is here. */
+/**
+ * The settings that clients need before they sign in. Other homeservers ask for them too: a successful answer shows
+ * that there is a homeserver at this address.
+ */
 import { withoutSlash } from '@tarvesk/basics';
 import type { UdpFleet } from '../../calls/index.ts';
 import type { ClusterManager } from '../../cluster/index.ts';
@@ -8,14 +11,20 @@ import type { DriveDirectory } from '../../drive-directory/index.ts';
 import type { Services } from '../../services.ts';
 import { any, type Route } from '../route.ts';
 
-/** The drive's own entry points, then the drive proxies of all homeservers in the settings. Clients try them in this order. */
+/**
+ * Where clients reach the distributed drive, in the order of their tries: the entry points that the operator has set,
+ * then all homeservers in the settings.
+ */
 function driveNodes(cfg: Pick<Config, 'driveEdges' | 'resolver' | 'domain'>): string[] {
   const edges = cfg.driveEdges.split(',').map(withoutSlash).filter(Boolean);
   const servers = [baseAddressOf(cfg.resolver, cfg.domain), ...Object.values(cfg.resolver)].filter(Boolean);
   return [...new Set([...edges, ...servers.map((address) => `${withoutSlash(address)}/_tarvesk/client/v1`)])];
 }
 
-/** Callers pass this address on. One of the caller's local network would lead the called person nowhere. */
+/**
+ * The address of this server's call relay. Callers pass it on to the person they call, so it is the public one: an
+ * address in the caller's local network would lead that person nowhere.
+ */
 const ownRelay = ({ resolver }: Pick<Config, 'resolver'>, domain: string): string =>
   `${withoutSlash(baseAddressOf(resolver, domain)).replace(/^http/, 'ws')}/_tarvesk/relay`;
 

@@ -1,4 +1,4 @@
-/** The liveness answer that cluster peers and monitors poll. */
+/** Tells cluster nodes and monitors whether this server works. */
 import type { Condition } from '../../runtime/condition.ts';
 import type { SelfUpdate } from '../../self-update/area.ts';
 import type { Services } from '../../services.ts';
@@ -15,7 +15,8 @@ export const healthRoutes = (
     const warning = warnings().join('; ') || undefined;
     const about = { domain, version, autoupdate: cfg.autoupdate, update, warning };
     const error = problem();
-    // Cluster peers take a node that answers 503 for dead. One that can store nothing is of no use to them.
+    // Other nodes of the cluster take a node that answers 503 for dead. A node that can store nothing is of no use to
+    // them.
     return error === null ? { ok: true, ...about } : new Reply(503, { ok: false, ...about, error });
   }),
 ];

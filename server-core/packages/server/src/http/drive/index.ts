@@ -1,4 +1,4 @@
-/** The distributed drive at the homeserver's own address. */
+/** Routes for the distributed drive. Clients that can't reach its nodes go through their homeserver. */
 import { MAX_CHUNK_BYTES } from '@tarvesk/network';
 import { type DriveDirectory, isChunkId } from '../../drive-directory/index.ts';
 import { deed, fedGet, fedPost, get, put, Reply, type Route, refuse } from '../route.ts';
@@ -40,7 +40,7 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
     isChunkId(rest) ? { ok: true, has: await relay.have(address, rest) } : UNKNOWN,
   ),
   deed('drive/delete', 'user', async ({ userId, body }) => {
-    // A list that can't be read releases nothing.
+    // If the list can't be read, no chunk is deleted.
     const { ids } = await body().catch(() => ({ ids: [] }));
     return relay.release(userId, ids);
   }),
@@ -57,7 +57,8 @@ export const driveRoutes = ({ pointers, personal, relay, health }: DriveDirector
     const text = (name: string) => request.query.get(name) ?? '';
     const copy = { user: text('user'), slot: text('slot'), token: text('token') };
     const mirror = await pointers.readMirror(copy, request);
-    // Clients would take 404 to mean that there is no backup.
+    // The user's own homeserver has a pointer that is as new. With status 404, clients would believe that there is no
+    // backup.
     if (mirror && 'knownAt' in mirror)
       return new Reply(403, { error: 'Спросите свой сервер', at: mirror.knownAt });
     return mirror ? { ok: true, ...mirror } : refuse(404, 'нет');

@@ -1,4 +1,4 @@
-/** Deletions and purges that other homeservers ask for. Each homeserver may ask for its own users only. */
+/** Routes by which other homeservers delete messages, files and chats, each for its own users only. */
 import { asText, nonEmpty, numberOr, textsOf } from '@tarvesk/wire';
 import { peerPays } from '../../accounts/intake.ts';
 import { MAX_MEDIA, MAX_MESSAGES } from '../../notices/purge.ts';
@@ -13,12 +13,13 @@ export const destructiveRoutes: Routes = (services) => {
     store,
     rules: { isLocal, isUserOf },
   } = services;
-  /** The homeserver that asks. Null when that isn't confirmed. */
+  /** The homeserver that has sent the request. Null when that is not proven. */
   async function speakerOf(request: RouteRequest): Promise<string | null> {
     const { req, path, fedOrigin } = request;
     const body = await request.body();
     const speaker = await services.federation.fedVerified(req, path, fedOrigin, body);
-    // The named messages are noted for the user's devices, also those that never came.
+    // The ids in the request are stored for the user's devices, even if the messages never came. So they count against
+    // that homeserver's storage limit.
     if (speaker !== null) services.intake.needful.take(peerPays(speaker, asText(body.from)), body);
     return speaker;
   }
@@ -47,7 +48,8 @@ export const destructiveRoutes: Routes = (services) => {
     const { to, from, msgIds, mediaIds, waitedMs } = await request.body();
     if (typeof to !== 'string' || !isLocal(to)) return WRONG_SERVER;
     if ((await speakerOf(request)) === null) return UNCONFIRMED;
-    // What comes straight has just been signed. By a sender's clock that is slow, the newest messages would stay.
+    // A request that came directly was signed just now, so this server's clock counts. If the sender's clock is slow,
+    // the newest messages would otherwise stay.
     const signedAt = request.fedSent?.isLate ? request.fedSent.at : services.now();
     await services.notices.purgeLocal(
       to,
@@ -80,7 +82,7 @@ export const destructiveRoutes: Routes = (services) => {
     if ((await speakerOf(request)) === null) return UNCONFIRMED;
     const [id, author, peer] = [asText(msgId), String(from), asText(to)];
     const outcome = services.notices.performDelete(id, author, peer || undefined);
-    // The deletion may have overtaken its message, which still waits at the author's homeserver. So it is noted for later.
+    // The message may still wait at its author's homeserver, and arrive after its deletion. So the deletion is noted.
     if ('gone' in outcome && isLocal(peer)) {
       const about = { msgId: id, roomId: null, peer: author };
       services.notices.acceptDeletion(peer, about, services.rules.domainOf(author) ?? '');

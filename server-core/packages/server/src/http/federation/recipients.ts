@@ -1,4 +1,7 @@
-/** Tells a sender's homeserver which media a recipient here refuses, and which of his devices lack copies. */
+/**
+ * Tells a sender's homeserver which kinds of files a recipient here refuses, and which of the recipient's devices lack
+ * messages.
+ */
 import { isUserId } from '@tarvesk/wire';
 import { fedGet, type Routes, refuse } from '../route.ts';
 
@@ -6,7 +9,7 @@ const MAX_MESSAGES = 500;
 const NOT_OURS = refuse(404, 'не наш пользователь');
 
 export const recipientRoutes: Routes = ({ rules: { isLocal }, delivery: { mediaPolicyFor, localGaps } }) => {
-  /** The asking server speaks for its own user, never for one of ours. */
+  /** The sender for whom another homeserver asks. It can't ask in the name of users of this server. */
   const sender = (from: string | null): string | null => (isUserId(from) && !isLocal(from) ? from : null);
   return [
     fedGet('media-policy', ({ query }) => {

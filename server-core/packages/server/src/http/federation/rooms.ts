@@ -1,4 +1,4 @@
-/** Rooms that live here, for users of other homeservers and for people who hold a link. */
+/** Routes to rooms on this server, for users of other homeservers and for people who have an invitation link. */
 import { asText } from '@tarvesk/wire';
 import { previewOf, splitJoin } from '../../rooms/index.ts';
 import { deleteMessage } from '../rooms/delete-message.ts';
@@ -28,7 +28,8 @@ export const roomRoutes: Routes = ({ rooms, messages, store, rules }) => [
     const { op, me, ...params } = await body();
     if (!rules.isUserOf(me, fedOrigin)) return refuse(403, NOT_HIS_SERVER);
     if (!params.roomId || !rooms.isRoomLocal(params.roomId)) return refuse(404, 'Комната не на этом сервере');
-    // Groups that encrypt for each member have their messages in other places than the journal.
+    // Groups that encrypt for each member don't keep their messages in the room's journal, so deletions have a function
+    // of their own.
     if (op === 'channel-delete') return deleteMessage(messages, me, params);
     if (op === '__diag') return toReply(await rooms.diagnose(me, asText(params.roomId)));
     return toReply(await rooms.roomOp(asText(op), me, params));

@@ -1,13 +1,16 @@
-/** A file follows its message: it is copied ahead to the homeservers of those who may open it. */
+/** Copies an uploaded file ahead to the homeservers of those who may open it. */
 import { homeOf, textsOf } from '@tarvesk/wire';
 import type { Services } from '../../services.ts';
 import type { MediaTags } from '../../storage/index.ts';
 
-/** Larger files of groups come when they are first opened. */
+/** The largest file of a room that is copied ahead. Larger ones are copied when somebody opens them. */
 const GROUP_MAX = 10 * 1024 * 1024;
 const MAX_HOMES = 100;
 
-/** `homes`: where the members of the room are at home, as the author knows them. Gives the file's id. */
+/**
+ * Returns the file's id once the file is stored. `homes`: the homeservers of the room's members, as the author's client
+ * knows them.
+ */
 export const copyingAhead =
   ({ storage, federation }: Pick<Services, 'storage' | 'federation'>) =>
   async ({ dm, room }: MediaTags, homes: unknown, storing: Promise<string>): Promise<string> => {

@@ -2,11 +2,11 @@
 
 export interface ByteRange {
   readonly start: number;
-  /** The place of the last byte itself, as in the header. */
+  /** The place of the last byte itself, and not of the one after it. */
   readonly end: number;
 }
 
-/** Null for the whole file, also where several ranges or other units are asked for. */
+/** Reads a `Range` header. Null stands for the whole file, also if the header names several ranges or other units. */
 export function byteRange(header: string | undefined, size: number): ByteRange | 'unsatisfiable' | null {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (!first && !last) return null;

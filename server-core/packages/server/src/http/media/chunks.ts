@@ -1,4 +1,4 @@
-/** Uploads in parts, several at once: each goes to disk as it arrives. */
+/** Routes for uploads in parts. Several parts may come at once, and each goes to disk as it arrives. */
 import type { IncomingMessage } from 'node:http';
 import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
@@ -6,10 +6,13 @@ import { deed, post, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 import { newMediaId, stored, uploadIdOf } from './upload.ts';
 
-/** The longest part that is taken. Clients send shorter ones, by the table of their `media-pump`. */
+/** The largest part that is accepted. Clients send smaller ones, as their `media-pump` says. */
 const MAX_CHUNK = 16 * 1024 * 1024;
 
-/** After a refusal the rest is read and dropped: a client that is still sending would never see the reply. */
+/**
+ * Gives a request's body in pieces. If it is longer than `limit`, the rest is read and dropped: a client that is still
+ * sending would never see the reply.
+ */
 export async function* piecesOf(req: IncomingMessage, limit: number): AsyncGenerator<Uint8Array> {
   let length = 0;
   try {

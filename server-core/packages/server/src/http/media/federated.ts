@@ -1,4 +1,7 @@
-/** Files between homeservers: sent ahead to this one, and fetched from it. Knowing a file's id is the permission. */
+/**
+ * Routes for files between homeservers: some are sent ahead to this one, others are fetched from it. Everybody who
+ * knows a file's id may fetch it.
+ */
 import { networkOf } from '@tarvesk/basics/address-block';
 import { foreignId } from '../../storage/index.ts';
 import { fedGet, fedPost, type RouteRequest, type Routes, refuse, WRITTEN } from '../route.ts';
@@ -13,7 +16,7 @@ const MAX_PIECE = 4 * 1024 * 1024;
 export const federatedMediaRoutes: Routes = (services) => {
   const { storage, media, federation } = services;
 
-  /** A step of a copy that another homeserver sends. */
+  /** A route for one step in which another homeserver copies a file to this one. */
   const step = (name: string, take: (id: string, from: string, request: RouteRequest) => Promise<object>) =>
     fedPost(name, async (request) => {
       const id = request.query.get('id');

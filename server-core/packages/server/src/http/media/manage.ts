@@ -17,7 +17,7 @@ import { newMediaId, refusedAsFull } from './upload.ts';
 
 const ORIGIN_MS = 8000;
 const MAX_KEPT = 200;
-/** A message brings a file and its preview. */
+/** How many files can be sent on at once: those of one message, which are a file and its preview. */
 const MAX_TAGGED = 2;
 
 export const manageRoutes: Routes = (services) => {
@@ -62,7 +62,10 @@ export const manageRoutes: Routes = (services) => {
       return { removed: Array.isArray(mediaIds) ? removed : removed > 0 };
     }),
 
-    /** Sends a file on to another chat without a copy. Only its uploader can, since everybody in a chat may delete its files. */
+    /**
+     * Sends a file on to another chat without copying it. Only the user who uploaded it can do that, since everybody in
+     * a chat may delete its files.
+     */
     deed('media/tag', 'user', async ({ userId, body }) => {
       const { mediaIds, ...target } = await body();
       const tags = media.groupMediaTag(userId, target);
@@ -84,7 +87,7 @@ export const manageRoutes: Routes = (services) => {
         : refuse(400, 'Нужен id');
     }),
 
-    /** Tells how much of a file is here, since a copy may be on its way. It fetches nothing. */
+    /** Tells whether this server has a file, or how much of it has arrived. Doesn't fetch the file. */
     get('media/head', 'user', ({ query }) => {
       const id = query.get('id') ?? '';
       const origin = originOf(rules, query.get('origin'));

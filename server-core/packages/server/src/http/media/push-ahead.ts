@@ -1,4 +1,4 @@
-/** Sending a file ahead to the recipient's homeserver, before the chat is opened there. */
+/** Routes by which a client has a file sent ahead to the recipient's homeserver, and sees how far it is. */
 import { nonEmpty } from '@tarvesk/wire';
 import { deed, get, type Routes, refuse } from '../route.ts';
 

@@ -1,4 +1,4 @@
-/** Reading files: any part of them as bytes, small ones as JSON. */
+/** Routes for reading files: any part of a file as bytes, small files as JSON. */
 import type { ServerResponse } from 'node:http';
 import { get, head, type RouteRequest, type Routes, refuse, WRITTEN } from '../route.ts';
 import { byteRange } from './byte-range.ts';
@@ -6,7 +6,7 @@ import { type MediaSource, openMedia } from './source.ts';
 
 const NOT_FOUND = refuse(404, 'Медиа не найдено');
 
-/** Resolves when the system has taken the piece, so that a slow reader costs no memory. */
+/** Resolves once the operating system has taken the piece. So the pieces for a slow reader don't pile up in memory. */
 const write = (res: ServerResponse, piece: string | Uint8Array): Promise<void> =>
   new Promise((taken, fail) => {
     const onClose = () => fail(new Error('connection closed'));
@@ -18,12 +18,15 @@ const write = (res: ServerResponse, piece: string | Uint8Array): Promise<void> =
     });
   });
 
-/** When the file can't be read to its end, the connection is cut: only that tells the reader. */
+/**
+ * Sends a file in pieces. If it can't be read to its end, the connection is cut: nothing else tells the reader that a
+ * part is missing.
+ */
 export async function sendPieces(
   res: ServerResponse,
   pieces: AsyncIterable<string | Uint8Array>,
 ): Promise<void> {
-  // The headers go first, since a file that is still on its way here may keep its reader waiting.
+  // The headers are sent at once, since the first piece of a file that is still arriving may take long.
   res.flushHeaders();
   try {
     for await (const piece of pieces) await write(res, piece);
@@ -33,7 +36,10 @@ export async function sendPieces(
   }
 }
 
-/** Leaves out characters that no header may hold. The text came from a client, and every later read would fail. */
+/**
+ * Leaves out characters that a header can't hold. The text comes from a client, and with them every download of the
+ * file would fail.
+ */
 export const headerText = (text: string): string => text.replace(/[^\t\x20-\x7e\x80-\xff]/g, '');
 
 async function sendRaw(source: MediaSource, { req, res }: RouteRequest): Promise<void> {
@@ -56,7 +62,10 @@ async function sendRaw(source: MediaSource, { req, res }: RouteRequest): Promise
   else await sendPieces(res, source.pieces(start, end));
 }
 
-/** The hex text is sent while the file is read. As a whole it would take several times the file's size in memory. */
+/**
+ * Gives a file as JSON with hex digits, while it is being read. The whole text at once would take several times the
+ * file's size in memory.
+ */
 async function* asJson({ nonce, mime, pieces }: MediaSource): AsyncGenerator<string> {
   yield '{"ciphertext":"';
   for await (const piece of pieces()) yield piece.toString('hex');

@@ -1,4 +1,4 @@
-/** Where a file is read from: this server, or the one where it was uploaded. */
+/** Opens files, from this server or from the one where they were uploaded. */
 import type { PulledMedia } from '../../federation/media-pull.ts';
 import type { Rules } from '../../rules.ts';
 import type { Services } from '../../services.ts';
@@ -19,7 +19,10 @@ export const sourceOf = (reader: MediaReader): MediaSource => ({
 export const originOf = (rules: Pick<Rules, 'isOurDomain'>, origin: string | null): string | null =>
   origin && !rules.isOurDomain(origin) ? origin : null;
 
-/** Opens a file for a user, from here or from its origin. Null when neither has it; throws when it can't be had now. */
+/**
+ * Opens a file for a user, from this server or from the one where it was uploaded. Null when neither has it; throws
+ * when the other server can't give it now.
+ */
 export async function openMedia(
   { rules, storage, media, federation }: SourceNeeds,
   id: string,

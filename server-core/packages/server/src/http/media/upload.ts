@@ -1,4 +1,4 @@
-/** Uploads in one request, for small files. */
+/** Routes for uploading a small file in one request. */
 import { AppError } from '@tarvesk/basics';
 import { asText } from '@tarvesk/wire';
 import { newToken } from '../../accounts/tokens.ts';
@@ -6,14 +6,14 @@ import type { MediaTags } from '../../storage/index.ts';
 import { post, type Reply, type Routes, refuse } from '../route.ts';
 import { copyingAhead } from './ahead.ts';
 
-/** Everybody who knows the id may read and copy the file. */
+/** Makes the id of a new file. It can't be guessed, since everybody who knows it may read and copy the file. */
 export const newMediaId = (): string => newToken().slice(0, 24);
 
 export const uploadIdOf = (value: unknown): string => asText(value).replace(/[^0-9a-f]/gi, '');
 
 /**
- * Answers a refused file with 413, after which clients don't send it again. Passing faults are thrown on: after those they try
- * once more.
+ * Turns the refusal of a file into a reply, usually with status 413: clients don't send the file again after that.
+ * Other errors are thrown on, and after those clients try once more.
  */
 export async function refusedAsFull<T extends object>(storing: Promise<T>): Promise<T | Reply> {
   try {

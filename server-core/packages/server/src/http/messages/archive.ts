@@ -1,4 +1,7 @@
-/** The account's sealed copies of its messages: written, forgotten and followed by the user's devices. */
+/**
+ * Routes for the sealed copies of messages that an account keeps. The user's devices write and delete them, and follow
+ * each other's changes.
+ */
 import { archivedChat } from '../../messages/archive.ts';
 import { PAGE_BYTES, pageSize } from '../../store/index.ts';
 import { any, deed, get, grouped, Reply, type Routes, refuse } from '../route.ts';

@@ -1,11 +1,11 @@
-/** Where a device reads the stored messages of a chat, or of the whole account. */
+/** Routes by which a device reads stored messages, those of one chat or of the whole account. */
 import type { HistoryEntry, HistoryText } from '../../store/index.ts';
 import { get, type RouteRequest, type Routes } from '../route.ts';
 import { lazily, writeList } from '../streamed-list.ts';
 
 const MAX_ROWS = 5000;
 
-/** The envelope goes out as it is stored, unread. */
+/** A stored message as JSON. Its envelope is sent as it is stored, without being parsed. */
 export const rowText = ({ text, seq, at }: HistoryText): string =>
   `{"envelope":${text},"seq":${seq},"at":${at}}`;
 
@@ -27,7 +27,8 @@ export const historyRoutes: Routes = ({ store }) => {
     if (peer || around || after > 0 || text('page')) {
       const [limitBefore, limitAfter] = [number('lb'), number('la')];
       const page = { peer, roomId, before, after, around, limit, limitBefore, limitAfter, deviceId };
-      // Taken before the page is read: messages that come meanwhile may be missing on it.
+      // The newest message's number is taken before the page is read. Messages that arrive after that may be missing on
+      // the page.
       const head = store.safeSeq;
       const { messages, oldest, newest, found, seq = 0 } = await store.historyPage(userId, page);
       const point = found === undefined ? undefined : { found, seq };

@@ -1,4 +1,7 @@
-/** Where a device without an open socket fetches what has arrived, and every device confirms what it has stored. */
+/**
+ * Routes by which devices without an open socket fetch what has arrived, and by which all devices confirm what they
+ * have stored.
+ */
 import { asText, isFields, QUEUE_KINDS } from '@tarvesk/wire';
 import { tokHash } from '../../accounts/index.ts';
 import { inboxFeed } from '../../messages/inbox-feed.ts';
@@ -32,7 +35,8 @@ export const inboxRoutes: Routes = ({ store, live }) => [
     // All positions are written together, in one write to the disk.
     const held = await store._together(() => {
       store.setAckMode(userId, deviceId);
-      // A position above the last one confirms nothing: all messages until there would never be sent.
+      // A device can't confirm more than there is. Otherwise new messages below the confirmed position would never be
+      // sent to it.
       const last = store.lastQueued();
       const confirmed = QUEUE_KINDS.flatMap((kind) => {
         const id = queues[kind];

@@ -15,7 +15,7 @@ const CALL_ID = /^[0-9a-f]{8,64}$/;
 
 /** Routes for what users do with their messages. */
 const deedRoutes: Routes = ({ messages, delivery, store, tickets }) => [
-  /** An envelope is for one device of the recipient, or for all of them. */
+  /** Sends an envelope, either for one device of the recipient or for all of them. */
   shortPost('send', 'user', async ({ userId, body }) => {
     const { envelope, result } = await messages.send(userId, await body());
     const { delivered, queued = false, gone, deletedAt, diedOn, stale, since } = result;

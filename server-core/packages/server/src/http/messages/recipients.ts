@@ -1,4 +1,4 @@
-/** Questions of a sender about the recipients, and the receipts that recipients send back. */
+/** Routes for what a sender asks about recipients, and for the receipts that recipients send back. */
 import { within } from '@tarvesk/basics';
 import { isFields, isUserId, textsOf } from '@tarvesk/wire';
 import { userPays } from '../../accounts/intake.ts';
@@ -18,7 +18,10 @@ export const recipientRoutes: Routes = (services) => {
   const { mediaPolicyFor, deliveryGapsFor } = delivery;
   const { routeReceipt } = notices;
 
-  /** Null when the recipient's homeserver does not tell. The sender may then send anything. */
+  /**
+   * Which kinds of files the recipient accepts from this sender. Null when the recipient's homeserver doesn't tell, and
+   * the sender may then send any.
+   */
   async function mediaAllowed(to: string, sender: string): Promise<unknown> {
     if (to === sender) return ALL_ALLOWED;
     if (isLocal(to)) return mediaPolicyFor(to, sender);
@@ -40,7 +43,7 @@ export const recipientRoutes: Routes = (services) => {
       const asked = (query.get('msgIds') ?? '').split(',').map((msgId) => msgId.trim());
       const msgIds = asked.filter(Boolean).slice(0, MAX_ASKED_MESSAGES);
       if (!to || msgIds.length === 0) return NO_RECIPIENT;
-      // Without an answer there are no gaps: else the sender would send everything again.
+      // Without an answer no device is reported to lack a message. Otherwise the sender would send everything again.
       return deliveryGapsFor(to, msgIds, userId).catch(() => ({ devices: [], gaps: {} }));
     }),
 

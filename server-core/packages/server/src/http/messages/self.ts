@@ -8,7 +8,7 @@ export const selfRoutes: Routes = ({ store, messages }) => [
   get('self/settings', 'user', ({ userId, query }) => {
     const settings = store.getSelfSettings(userId);
     const known = query.get('knownBackup');
-    // The key backup may have megabytes. A device that knows it already gets only its beginning.
+    // The backup of the user's keys may have megabytes. A device that has it already gets only its beginning.
     const isKnown = known && textOr(fieldsOf(settings).ekBackup, '').startsWith(known);
     return { settings: isKnown ? { ...fieldsOf(settings), ekBackup: known } : settings };
   }),

@@ -1,7 +1,7 @@
-/** Links by which people pass a contact on. */
+/** The link by which a user passes a contact on to others. */
 import { get, type Routes } from '../route.ts';
 
-/** A link to the operator's invite site. Without such a site it is one that only the app can open. */
+/** A link that opens the operator's invite site. If there is no invite site, only the app can open the link. */
 export const shareLink = (inviteBase: string, query: string, deepLink: string): string =>
   inviteBase ? `${inviteBase}/?${query}` : deepLink;
 

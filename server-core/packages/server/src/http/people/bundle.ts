@@ -1,4 +1,4 @@
-/** The public keys with which a first message to somebody is encrypted. */
+/** Routes for the public keys with which the first message to a user is encrypted. */
 import { fieldsOf } from '@tarvesk/wire';
 import { fedGet, get, Reply, type RouteRequest, type Routes, refuse } from '../route.ts';
 
@@ -13,7 +13,8 @@ export const bundleRoutes: Routes = (services) => {
     const code = recipientGone(userId);
     const bundle = store.getBundle(userId);
     if (code) {
-      // Nobody writes to an ended account any more, but others can still check what it has signed.
+      // Nobody writes to an ended account any more, so only its PGP key is given. With that, others can still check
+      // what the account has signed.
       const { pgpPublicKey } = { ...fieldsOf(bundle), ...store.getTombstone(userId) };
       return new Reply(goneStatus(code), {
         ...goneBody(userId, code),
@@ -29,7 +30,7 @@ export const bundleRoutes: Routes = (services) => {
     const answer = await services.federation.askHome(userId, 'bundle', { asker });
     if (!answer) return refuse(502, 'Сервер получателя недоступен', 'server-unreachable');
     const { status, data } = answer;
-    // Homeservers of older versions name no code for a user whom they don't know.
+    // Older homeservers answer 404 without a code when they don't know a user.
     const isUnknown = status === 404 && !('code' in data && data.code);
     return new Reply(status, isUnknown ? { ...data, code: 'no-such-user' } : data);
   }

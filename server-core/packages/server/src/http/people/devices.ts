@@ -1,4 +1,7 @@
-/** A user's devices and their signed list: the user publishes and revokes them, and everybody who writes to him reads them. */
+/**
+ * Routes for a user's devices and their signed list. The user publishes and revokes devices, and everybody who writes
+ * to the user reads the list.
+ */
 import { createDeviceManifests } from '../../accounts/device-manifest.ts';
 import { createDeviceRegistry } from '../../accounts/device-registry.ts';
 import { tellEnded } from '../../accounts/end-others.ts';
@@ -23,10 +26,11 @@ export const devicesRoutes: Routes = (services) => {
   });
 
   async function peerDevices(userId: string, caller: string) {
-    // Throws with the reason when that homeserver may not be asked. Else the caller would read that it is silent.
+    // This throws if the other homeserver has an address that may not be asked. The caller then gets the reason, and
+    // not the answer for a silent homeserver.
     await resolveBaseUrl(domainOf(userId) ?? '', caller);
     const answer = await askHome(userId, 'devices');
-    // Without a signed list beside it, apps read the empty one as silence.
+    // The user's homeserver is silent. Apps know that from an empty list of devices without a signed list beside it.
     return answer ? toReply(answer) : { devices: [] };
   }
 

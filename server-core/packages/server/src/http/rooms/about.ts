@@ -1,4 +1,4 @@
-/** Routes for the link into a room, and for the report on whom its messages reach. */
+/** Routes for a room's invitation link, and for the report on which members get its messages. */
 import { asText, fieldsOf, mayPassLater } from '@tarvesk/wire';
 import { displayRoomName, type RoomRecord, splitJoin } from '../../rooms/index.ts';
 import { shareLink } from '../messages/share-links.ts';
@@ -7,7 +7,7 @@ import { get, type Routes, refuse, toReply } from '../route.ts';
 const MAX_LINK_NAME = 80;
 
 export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
-  /** Reads name and type of the room, here or at its home. */
+  /** The name and type of a room, from this server or from the one where the room lives. */
   async function look(me: string, roomId: string): Promise<Pick<RoomRecord, 'name' | 'type'> | null> {
     const room = store.getRoom(roomId);
     if (room) return room;
@@ -24,14 +24,14 @@ export const aboutRoutes: Routes = ({ rooms, store, cfg }) => {
       if (!room) return refuse(404, 'Комната не найдена');
       const plainId = splitJoin(roomId).roomId;
       const shared = await rooms.clientRoomOp('share', me, { roomId: plainId });
-      // The room's home gave no answer. A link without its token would let nobody in.
+      // The room's homeserver gave no answer. Without a token from there, the link would let nobody in.
       if (mayPassLater(shared)) return toReply(shared);
-      // There is no token for public rooms, and none for members who may not invite. Only a token is taken from another
-      // server's answer, since the user sends the link on.
+      // Public rooms have no token, and members who may not invite get none. Nothing else is taken from another
+      // server's answer, since the user passes the link on.
       const { joinToken } = splitJoin(`${plainId}~${fieldsOf(shared.data).joinToken}`);
       const name = displayRoomName(room);
       const jid = joinToken ? `${plainId}~${joinToken}` : plainId;
-      // The cut may go through a character, which could not be encoded.
+      // The cut may go through the middle of a character, and half a character can't stand in a link.
       const shown = encodeURIComponent(name.slice(0, MAX_LINK_NAME).toWellFormed());
       const deepLink = `tarvesk://join/${jid}?n=${shown}`;
       return {

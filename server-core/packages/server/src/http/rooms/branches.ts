@@ -2,7 +2,7 @@
 import { asText, type Fields } from '@tarvesk/wire';
 import { get, grouped, post, type Routes, refuse, toReply } from '../route.ts';
 
-/** Operations that one path takes by their names. `sec-off` has a path of its own. */
+/** The operations that `rooms/sec` accepts by their names. `sec-off` has a path of its own. */
 const BRANCH_OP = /^(sec-(?!off$)|lock-|channel-move$)/;
 const COMMENT_OPS = ['post', 'edit', 'delete', 'counts'];
 
@@ -21,7 +21,7 @@ export const branchRoutes: Routes = ({ rooms }) => {
         run(`comment-${name}`, userId, await body()),
       ),
     ),
-    // A wildcard matches only what lies below its path.
+    // The path itself is listed too, since `*` matches only longer paths.
     ...['rooms/comments', 'rooms/comments/*'].map((path) => post(path, 'user', () => UNKNOWN)),
   ];
 
