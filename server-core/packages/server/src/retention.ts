@@ -11,7 +11,7 @@ function knownSeconds(name: unknown): number | null {
 
 export const isValidRetention = (name: unknown): name is string => knownSeconds(name) !== null;
 
-/** The seconds of a period. An unknown name keeps for ever: a typing error must not delete messages. */
+/** The seconds of a period, by its name. An unknown name means for ever, so that a typing error deletes no messages. */
 export const retentionSeconds = (name: unknown): number => knownSeconds(name) ?? Number.POSITIVE_INFINITY;
 
 /** The shorter of a requested period and the administrator's maximum, always one of the two names given. */

@@ -1,7 +1,4 @@
-/**
- * Fetches the pages and pictures that users link to. Private addresses are refused, else a link could reach the
- * networks around this server.
- */
+/** Fetches the pages and pictures that users link to, but never from the private networks around this server. */
 import { isIP } from 'node:net';
 import { AppError, errorMessage } from '@tarvesk/basics';
 import type { HttpClient, HttpReply } from '@tarvesk/platform';

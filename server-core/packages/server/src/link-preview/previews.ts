@@ -61,10 +61,7 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
       .catch(() => ({}));
   }
 
-  /**
-   * Adds the picture to a page's card. The page itself isn't passed on, else it would stay in memory while the picture
-   * loads.
-   */
+  /** Adds the picture to a page's card. The page itself isn't passed on, so that it doesn't stay in memory. */
   const withPicture = async (
     { imageUrl, ...card }: PageMeta,
     request: CardRequest,
@@ -112,8 +109,7 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
         if (env.TARVESK_PREVIEW_DEBUG) log(`[preview] ${link} ${reasonOf(error)}`);
         return null;
       });
-      // A card whose picture took too long isn't kept: a server that is less busy can make it with its picture next
-      // time.
+      // A card whose picture took too long isn't kept: a less busy server can make it with its picture next time.
       if (!isLate) cache.set(link, { card });
       return card;
     },

@@ -6,9 +6,7 @@ import type { Thumb, ThumbJob } from './thumb-worker.ts';
 
 const THUMB = 320;
 const MAX_PIXELS = 40_000_000;
-/**
- * The longest side of a picture that is decoded. Decoders hold whole rows, and one endless row would take a gigabyte.
- */
+/** The longest side of a picture. Decoders hold whole rows, and one endless row would take a gigabyte. */
 const MAX_SIDE = 65_535;
 /** The longest time for one picture. No photo takes so long, but a file that was made to keep the server busy. */
 const DECODE_MS = 10_000;

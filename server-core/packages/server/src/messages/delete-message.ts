@@ -60,8 +60,7 @@ export const createDeleteMessage = ({ intake, rooms, store, storage, rules, noti
     const outcome = notices.performDelete(msgId, me, roomId);
     if (isGone && !outcome.ok) throw notAllowed();
     const affected = logged(me, msgId, roomId, outcome);
-    // A note of the deletion is stored even for a user who is no member of the room. So it counts among what the user
-    // stores.
+    // A note of the deletion is stored even for a user outside the room. So it counts among what he stores.
     if (affected === 0 && isGone) intake.needful.take(payerOf(rules, me), { msgId, roomId });
     store.takeAway(me, msgId, roomId, me);
     return isGone && affected > 0 ? { affected } : { affected, post };

@@ -15,17 +15,11 @@ interface Leftovers {
 }
 
 export function createEraseChat({ store, intake, notices, now, log }: MessagesNeeds) {
-  /**
-   * Waits until the peer's homeserver has answered. Its failure is only logged: on the user's own side the chat is
-   * erased.
-   */
+  /** If the peer's homeserver can't be told, that is only logged: the user's own side is erased already. */
   const tellPeer = (notice: Promise<void>): Promise<void> =>
     notice.catch((error: unknown) => log(`собеседник не уведомлён: ${errorMessage(error)}`));
 
-  /**
-   * Deletes listed messages without telling the user's other devices. Several of them clean up at once, and each notice
-   * would have the others begin again.
-   */
+  /** Deletes listed messages. The user's other devices aren't told, or several that clean up would begin anew. */
   async function eraseLeftovers(userId: string, chat: Leftovers): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
     const { before, ...ahead } = await eraseAhead(store, userId, null, { msgIds, seqs });
@@ -48,8 +42,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
     store.logDel('conv-purge', { userId, target: peer, n: removed, detail });
     if (everyone && peer) {
       const ids = [...new Set([...msgIds, ...purged.msgIds])];
-      // The user's own side is erased by now. If the peer's homeserver can't be told, the request fails, and the client
-      // repeats it.
+      // The user's own side is erased by now. If the peer's homeserver can't be told, the client has to ask again.
       await notices.routeConvPurge(peer, userId, ids, mediaIds, until);
     }
     return { removed, seq, at };

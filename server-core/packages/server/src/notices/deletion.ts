@@ -65,10 +65,7 @@ export function createDeletion(
       ? { msgId, roomId, author, gone: true }
       : { msgId, roomId, peer: parties.find((party) => party !== userId) ?? userId };
 
-  /**
-   * The members of a group, since their homeservers may have copies of its messages. Nobody for a channel, whose posts
-   * stand in its journal alone.
-   */
+  /** The members of a group, whose homeservers may have copies of its messages. A channel's posts have none. */
   function membersOf(roomId: string): string[] {
     const room = store.getRoom(roomId);
     return room?.type === 'group' ? participantsOf(room) : [];

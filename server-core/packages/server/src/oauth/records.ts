@@ -31,9 +31,7 @@ export interface PassedProfile {
   picture: string | null;
 }
 
-/**
- * What a site asks for when it sends a visitor to sign in. The login keeps it, and so does the code that the site gets.
- */
+/** What a site asks for when it sends a visitor to sign in. Both the login and the site's code keep it. */
 interface Asked {
   client_id: string;
   redirect_uri: string;

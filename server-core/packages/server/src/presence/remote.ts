@@ -7,10 +7,7 @@ import type { PresenceNeeds } from './types.ts';
 const REMOTE_PRES_TTL = 60_000;
 const SCHED_ONLINE_POLL_MS = 60_000;
 const REQUEST_MS = 2000;
-/**
- * The longest wait for an answer on which a scheduled message depends. It may be longer than for a room's online count,
- * at which somebody looks.
- */
+/** How long a scheduled message waits for the answer. Somebody who looks at a room's online count waits less. */
 const PEER_REQUEST_MS = 10_000;
 const BATCH = 500;
 const SINGLE_QUESTIONS = 30;

@@ -40,10 +40,7 @@ export function createRoomPresence({ rules, local, remote, now }: RoomPresenceOp
     return roomOnlineCount(room);
   }
 
-  /**
-   * Counts the people who are online, and asks other homeservers first. After a post many readers open the room at
-   * once, and share the answer.
-   */
+  /** Asks other homeservers first. After a post many readers open the room at once, and share one count. */
   async function roomOnlineCountFresh(room: RoomParticipants | null): Promise<number> {
     if (!room) return 0;
     const known = _roomOnline.get(room.id);

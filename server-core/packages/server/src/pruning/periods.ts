@@ -4,7 +4,7 @@ import { clampRetention, retentionSeconds } from '../retention.ts';
 import type { Services } from '../services.ts';
 
 export function createPeriods(cfg: Pick<Config, 'historyRetention'>) {
-  /** Computed at each use, so that a lower maximum applies at once to periods that were chosen before. */
+  /** The administrator's maximum is read each time. A lower one applies at once to periods that were chosen before. */
   function explicitTtl(chosen: unknown): string | null {
     return Number.isFinite(retentionSeconds(chosen)) ? clampRetention(chosen, cfg.historyRetention) : null;
   }

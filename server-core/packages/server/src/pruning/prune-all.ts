@@ -6,7 +6,7 @@ import { isJustRestored } from '../store/index.ts';
 import type { PruningParts } from './periods.ts';
 import type { RoomJournals } from './room-journals.ts';
 
-/** Scheduled messages that still were not sent so long after their time. */
+/** Scheduled messages that were still not sent so long after their time are deleted. */
 const FORGOTTEN_SENDS_MS = 400 * 86_400_000;
 
 interface PruneCounts {
@@ -33,8 +33,8 @@ export function createPruneAll(needs: PruneNeeds) {
   function awayPeriod(roomId: string) {
     const { retention, kept } = store.awayPeriod(roomId);
     const keep = new Set(kept);
-    // Another homeserver names only the messages that are kept. A file without a message id may belong to one of them,
-    // so it stays.
+    // Another homeserver names the kept messages, but not their files. A file without a message id may belong to one of
+    // them, so it stays.
     const keepsFile = (_name: string, msgId = '') => (msgId ? keep.has(msgId) : keep.size > 0);
     return { seconds: periods.secondsOf(retention), keep, keepsFile };
   }
@@ -54,15 +54,15 @@ export function createPruneAll(needs: PruneNeeds) {
   }
 
   /**
-   * Whether both people of a direct chat can no longer read its files. Where the file is a copy, a user of another
-   * homeserver has the original there.
+   * Whether neither person of a direct chat reads its files here any more. A user of another homeserver doesn't need a
+   * copy that is here, since he has the original.
    */
   const isUnread = (gone: string, other: string, isCopy: boolean): boolean =>
     hasEnded(gone) && (hasEnded(other) || (isCopy && !store.hasAccount(other)));
 
   /**
-   * After how many seconds the files of a direct chat are deleted. One of the two people may live on another
-   * homeserver.
+   * After how many seconds the files of a direct chat are deleted. Only people of this homeserver have a period here,
+   * so both are looked up.
    */
   function dmMediaTtl([a, b]: readonly [string, string], isCopy: boolean): number {
     if (isUnread(a, b, isCopy) || isUnread(b, a, isCopy)) return 1;
@@ -119,7 +119,7 @@ export function createPruneAll(needs: PruneNeeds) {
       () =>
         storage.pruneGroupMedia(({ room = '', at = 0, msg }, name) => {
           const seconds = rooms.get(room);
-          // The room is read only when the file seems to be due, to see whether its period has changed meanwhile.
+          // The room is read only when the file seems to be due. Its period may have changed since the pass began.
           const isDue = seconds !== undefined && at < now() - seconds * 1000;
           if (!isDue) return Number.POSITIVE_INFINITY;
           const period = roomPeriod(room);
@@ -142,7 +142,7 @@ export function createPruneAll(needs: PruneNeeds) {
   const pruneAll = joinedAfresh(() => pass());
 
   return {
-    /** A pass over what no other homeserver has a say in. */
+    /** A pass without direct chats and without rooms of other homeservers. */
     pruneOwn: () => pass(true),
     /** A whole pass. If one is running, another one follows, since the periods may have changed. */
     pruneAll,

@@ -17,7 +17,7 @@ import type { LiveSockets } from './live.ts';
 import type { WaitingStore } from './waiting.ts';
 
 const MAX_MESSAGE_BYTES = 64 * 1024;
-/** Clients only send pings. A longer message shows that the client is there, and isn't read. */
+/** The longest message of a client that is read. Clients send nothing but pings. */
 const MAX_PING_BYTES = 256;
 
 interface ClientHubOptions {
@@ -54,7 +54,7 @@ export function createClientHub(options: ClientHubOptions) {
     try {
       if (!presence.isPresenceClient(userId)) store.setLastSeen(userId, now());
     } catch {
-      // Failures are ignored: this runs in socket events, where one would end the process.
+      // A failure of the database is ignored, since here it would end the process.
     }
   }
 
@@ -69,7 +69,7 @@ export function createClientHub(options: ClientHubOptions) {
     this._pushAt = now();
   }
 
-  /** A login that has ended notes nothing here, since its account may be gone as well. */
+  /** Ends a device's connection. When its login has ended, nothing is noted: the account may be gone as well. */
   function leave(socket: ClientSocket): void {
     const { _userId, _deviceId, _login, _ack } = socket;
     live.remove(socket);
@@ -77,7 +77,7 @@ export function createClientHub(options: ClientHubOptions) {
     socket._login = '';
     if (!_login) return;
     noteSeen(_userId);
-    // A sleeping phone looked connected until now, and nobody has woken it for the messages that came meanwhile.
+    // While the socket was open, nobody woke the phone for new messages. If it was asleep, it has not got them.
     if (_deviceId && _ack) wakeClosed(_userId, _deviceId);
   }
 
@@ -85,13 +85,13 @@ export function createClientHub(options: ClientHubOptions) {
     leave(this);
   }
 
-  /** From which position the device gets its history. A device that was restored from a copy has confirmed more than it holds. */
+  /** Where the device's history begins. A device that was restored from a copy has confirmed more than it holds. */
   function startOf(socket: ClientSocket, since: number): { from: number; ack?: number } {
     const { _userId, _deviceId } = socket;
     if (!socket._ack) return { from: since };
     store.setAckMode(_userId, _deviceId);
-    // The position may come from a former homeserver of this name. Higher than the history here, it would confirm messages that
-    // are still to come.
+    // The device may know a former homeserver of this name, with a longer history. Its position must not confirm
+    // messages that are still to come.
     const ack =
       store.getAck(_userId, _deviceId) ?? store.ackDevice(_userId, _deviceId, Math.min(since, store.safeSeq));
     if (since < ack) store.takeBackQueues(_userId, _deviceId, since);
@@ -99,7 +99,7 @@ export function createClientHub(options: ClientHubOptions) {
   }
 
   function serve(socket: ClientSocket, guest: Guest, query: URLSearchParams): void {
-    // All connections share one set of listeners, to which `this` is the connection.
+    // All connections share the same listeners, which find their connection in `this`.
     const events: EventEmitter = socket;
     const token = tokenIn(query);
     const login = store.getToken(token);
@@ -130,7 +130,7 @@ export function createClientHub(options: ClientHubOptions) {
     try {
       serve(socket, guest, queryOf(request));
     } catch {
-      // The store has failed, perhaps for a moment: the client connects again.
+      // The database has failed, perhaps for a moment. The client connects again.
       socket.terminate();
     }
   }
@@ -168,7 +168,7 @@ export type ClientHub = ReturnType<typeof createClientHub>;
 const queryOf = ({ url }: IncomingMessage) => new URLSearchParams(url?.replace(/^[^?]*/, ''));
 const tokenIn = (query: URLSearchParams): string => query.get('token') ?? '';
 
-/** The last history number that the client has; 0 when it is none. */
+/** The last history number that the client has. 0 when it names none. */
 function positionOf(text: string | null): number {
   const position = Math.floor(Number(text));
   return Number.isSafeInteger(position) && position > 0 ? position : 0;

@@ -12,7 +12,7 @@ const MAX_WAITING_BYTES = 32 * 1024 * 1024;
 
 const AS_TEXT = { binary: false } as const;
 
-/** The class has plain fields and shared listeners, since tens of thousands of sockets are open at once. */
+/** A device's socket. Plain fields and shared listeners save memory, since tens of thousands are open at once. */
 export class ClientSocket extends WebSocket {
   _userId = '';
   _deviceId: string | null = null;
@@ -21,28 +21,28 @@ export class ClientSocket extends WebSocket {
   /** Whether the device confirms what it has stored. */
   _ack = false;
   /**
-   * Whether the device confirms warnings about the account as well, and goes back to the inbox for all that a batch was too short
-   * for. Older clients do neither: the next message would move them past the rest.
+   * Whether the device also confirms warnings about the account, and reads in its inbox what was left out here. Older
+   * clients do neither: after the next message they would never ask for the rest.
    */
   _acksWarnings = false;
-  /** By room, the picture that was sent over this connection. Null: the device keeps no pictures, and needs them in each view. */
+  /** By room, the mark of the last picture sent over this connection. Null: the device keeps no pictures. */
   _pictures: BoundedMap<string, string> | null = null;
-  /** When the waiting records were last sent over this socket, or when it has shown that they arrived. */
+  /** When the unconfirmed records were last sent over this socket, or when the device has shown that they arrived. */
   _pushAt = 0;
-  /** When a ping was sent behind the waiting records, to see whether they arrive; 0 without one. */
+  /** When a ping was sent behind the unconfirmed records. Its answer shows that they arrived. 0 without a ping. */
   _askedAt = 0;
   _hasAnswered = false;
   /** Up to this position the device reads its messages from the inbox. */
   _leftUpTo = 0;
   /** Up to this position the device got its history when it connected. */
   _caughtUpTo = 0;
-  /** The memory that waiting frames take, counted once it is worth it. */
+  /** The memory that waiting frames take. Counted only from the first time that much waits. */
   _held: HeldPart | null = null;
   /** The network socket below. */
   _link: Duplex | null = null;
 }
 
-/** Sends all that one turn of the event loop has for a device in one piece, since every write is a call into the system. */
+/** Sends all frames of one turn of the event loop in one piece, since each write takes time in the operating system. */
 function holdForThisTurn(link: Duplex): void {
   if (link.writableCorked > 0) return;
   link.cork();
@@ -50,8 +50,8 @@ function holdForThisTurn(link: Duplex): void {
 }
 
 /**
- * Returns false when the socket takes nothing any more. `isShared`: the same bytes wait for many users, and are counted
- * elsewhere.
+ * Sends a frame. False when the socket takes nothing any more. `isShared`: the text is in memory once for many users,
+ * so it isn't counted for this one.
  */
 export function sendText(
   socket: ClientSocket,

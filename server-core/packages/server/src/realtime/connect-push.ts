@@ -11,7 +11,7 @@ import {
   waitingMessages,
 } from './waiting.ts';
 
-/** Calls to renew a session are sent for this long only: an old backlog of them would have the device do nothing else. */
+/** For so long envelopes that renew a session are sent. A device with an old backlog of them would do nothing else. */
 const REKEY_LIFE_MS = 600_000;
 
 /** WebSocket's code for "try again later". */
@@ -23,7 +23,7 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
   const leaveRest = (socket: ClientSocket): boolean =>
     leaveToInbox(socket, store.historyHead(socket._userId));
 
-  /** False when the connection takes nothing more. */
+  /** Sends the device its messages after `from`. False when the connection takes nothing more. */
   function sendMessages(socket: ClientSocket, from: number): boolean {
     const rekeysSince = now() - REKEY_LIFE_MS;
     let read = 0;
@@ -38,8 +38,8 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
       }
       socket._caughtUpTo = seq;
       if (!isFull(socket)) continue;
-      // A device that doesn't confirm is disconnected in good order, and comes back for the rest. Cut off with all of it unread,
-      // it would begin at the same place each time.
+      // Too much waits in the socket. The device reads it all before the connection closes, and comes back for the
+      // rest. If the line were cut instead, it would begin at the same place each time.
       socket.close(COME_BACK);
       return false;
     }
@@ -56,6 +56,6 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
   };
 }
 
-/** The search in the text spares nearly all envelopes the parsing. */
+/** Only envelopes that contain the word are parsed. Few do. */
 const isRekey = (text: string): boolean =>
   text.includes('"rekey"') && Boolean(fieldsOf(JSON.parse(text)).rekey);

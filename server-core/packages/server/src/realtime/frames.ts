@@ -5,12 +5,12 @@ import type { QueuedRecord } from '../store/index.ts';
 /** The frame for an event that has waited for a device. */
 export function queueFrame(kind: QueueKind, record: QueuedRecord): object {
   const { _qid: qid, ...event } = record;
-  // These records are stored as frames.
+  // The login queue holds whole frames.
   if (kind === 'login') return { ...event, qid };
   return { ...(kind === 'invite' ? { room: event } : event), type: QUEUES[kind].frames[0], qid };
 }
 
-/** The queue id that `push` gives. Null when the disk refuses the record: connected devices get their frame all the same. */
+/** Writes a queue record by `push`, and gives its id. Null when the disk refuses: connected devices are still told. */
 export function queuedAs(push: () => number): number | null {
   try {
     return push();
@@ -19,6 +19,6 @@ export function queuedAs(push: () => number): number | null {
   }
 }
 
-/** The envelope is a text from the database, and is passed on without being parsed. */
+/** Makes the frame of a message. `text` is the envelope as the database has it, and isn't parsed. */
 export const messageFrame = (text: string, seq: number, at: number, repush = false): string =>
   `{"type":"message","envelope":${text},"seq":${seq},"at":${at}${repush ? ',"repush":true' : ''}}`;

@@ -22,7 +22,7 @@ interface RepushOptions {
 export function createRepush({ store, live, repushMs, now }: RepushOptions): {
   repushUnacked(): Promise<void>;
 } {
-  /** A time in the future was noted before the clock was set back, and counts as past. */
+  /** Whether a record is old enough to be sent again. A time in the future is from before the clock was set back. */
   const isPast = (at: number): boolean => Math.abs(now() - at) >= repushMs;
 
   function* unconfirmed(socket: ClientSocket): Generator<{ at: number; frame: string }> {
@@ -36,8 +36,8 @@ export function createRepush({ store, live, repushMs, now }: RepushOptions): {
   }
 
   /**
-   * Sends a ping behind the unconfirmed frames. On a slow line these may be on their way for minutes, and they have arrived once
-   * the ping is answered.
+   * Sends a ping behind the unconfirmed frames. On a slow line they may be on their way for minutes. Once the ping is
+   * answered, they have arrived.
    */
   function ask(socket: ClientSocket): void {
     if (!unconfirmed(socket).some(({ at }) => isPast(at))) return;

@@ -11,8 +11,8 @@ export const PUSH_CAP = 300;
 const BATCH_BYTES = 4 * 1024 * 1024;
 
 /**
- * The size of a batch to devices that read on. Pings, calls and new texts wait behind it on a slow line; the rest comes through
- * the inbox, which is compressed.
+ * How many bytes are sent at once to a device that reads the rest in its inbox. On a slow line, pings, calls and new
+ * texts wait behind them.
  */
 export const BACKLOG_BYTES = 24 * 1024;
 
@@ -32,7 +32,7 @@ interface WaitingEvent {
   at: number;
 }
 
-/** The events that the device has not confirmed. `advance` adds those that it never confirms, and counts them as delivered. */
+/** The events that the device has not confirmed. `advance` adds, for the last time, those that it never confirms. */
 export function* waitingEvents(
   store: WaitingStore,
   { _userId, _deviceId, _login: login, _ack, _acksWarnings }: ClientSocket,

@@ -41,7 +41,7 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
     return { relayId, ...place, online: false };
   }
 
-  /** Sends one report. It never fails, and nothing is repeated: the next report comes in its time. */
+  /** Sends one report. Never fails. */
   return async function reportRewards(): Promise<void> {
     try {
       await deaddrop.refreshNodes();
@@ -54,7 +54,7 @@ export function createRewardsReport({ cfg, deaddrop, http }: RewardsNeeds) {
       const headers = { 'x-report-token': cfg.deaddropRewardsToken };
       await postReport(http, cfg.deaddropRewardsUrl, { samples }, headers);
     } catch {
-      // The next report comes in its time.
+      // A lost report isn't repeated, since the next one follows in its time.
     }
   };
 }

@@ -29,7 +29,7 @@ export const reportsStats = ({ statsUrl, storePath, domain }: Config): boolean =
   !isIPv4(domain);
 
 export function createStatsReport({ cfg, store, delivered, version, identity, http, now }: StatsNeeds) {
-  /** Sends one report. It never fails: the next one says the same and more. */
+  /** Sends one report. Never fails. A lost report isn't repeated, since the next one has all its numbers. */
   return async function reportStats(): Promise<void> {
     try {
       delivered.persistDelivered();
@@ -41,7 +41,7 @@ export function createStatsReport({ cfg, store, delivered, version, identity, ht
         version,
         ts: Math.floor(now() / 1000),
       };
-      // The receiver puts the signed text together from the same fields in the same order.
+      // The receiver checks the signature over the same values in the same order.
       const sig = signStatsReport(identity, Object.values(report).join('|'));
       await postReport(http, cfg.statsUrl, { ...report, sig });
     } catch {

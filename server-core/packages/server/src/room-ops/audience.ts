@@ -1,4 +1,4 @@
-/** The people who are told of a room's events, by homeserver. Remembered, since each post asks and members rarely change. */
+/** The people who are told of a room's events, by homeserver. Remembered, since members rarely change. */
 import { participantsOf, type RoomRecord } from '../rooms/index.ts';
 import type { Rules } from '../rules.ts';
 
@@ -26,7 +26,7 @@ export function splitByHome(rules: DomainRules, userIds: Iterable<string>): Audi
 
 type Lists = Pick<RoomRecord, 'owner' | 'admins' | 'members' | 'subscribers'>;
 
-/** Lists are replaced when somebody comes or goes. So the same lists mean the same people. */
+/** A room's lists are replaced when somebody comes or goes. So an unchanged list means the same people. */
 export function createAudiences(rules: DomainRules): (room: RoomRecord) => Audience {
   const known = new WeakMap<Lists['members'], Lists & { audience: Audience }>();
   return (room) => {

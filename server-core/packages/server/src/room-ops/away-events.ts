@@ -16,29 +16,29 @@ import { shareCanonicalBytes } from '@tarvesk/crypto/canonical-json';
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import { CHANNEL_EVENT, type Federation, type RoomNews } from '../federation/index.ts';
 
-/** Rooms that tell one homeserver something at the same time. */
+/** How many rooms may send to one homeserver at the same time. */
 const PLACES = { places: 64, isLong: true };
-/** In one request: the other homeserver passes on to each person what he is told. */
+/** How many notices a request may hold. An event counts once for each person who is to be told of it. */
 const MAX_TOLD = 5000;
 const MAX_REQUEST_BYTES = 256 * 1024;
-/** In the queues for one homeserver. */
+/** The most bytes of events that wait in memory for one homeserver. */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
-/** What each person who is to be told takes there. */
+/** The bytes by which each recipient makes a waiting event larger. */
 const USER_BYTES = 32;
-/** People who are told at the same time, each by a request of his own. */
+/** How many people get requests of their own at the same time. */
 const PEOPLE_AT_ONCE = 64;
-/** In the outbox for a silent homeserver. Beyond it only durable events are written there. */
+/** The most bytes of room events in a silent homeserver's outbox. Beyond them, only durable events are written. */
 const MAX_OUTBOX_BYTES = 8 * 1024 * 1024;
 
 export interface AwayEvent {
   readonly event: object;
   /** The size of the event's text. */
   readonly bytes: number;
-  /** Ends with the room's owner and the room. */
+  /** The owner whose share the event takes. The path ends with the room's owner and the room. */
   readonly payer: Owner;
-  /** The event is never dropped, such as a request for a key. */
+  /** True for an event that is never dropped, such as a request for a key. */
   readonly durable: boolean;
-  /** Names what the event tells the present state of, such as a post's reactions. */
+  /** Names the state that the event shows, such as a post's reactions. A newer event of this state replaces it. */
   readonly stateOf?: string | undefined;
 }
 
@@ -48,12 +48,12 @@ interface Waiting extends AwayEvent {
 
 interface Peer {
   readonly domain: string;
-  /** One for each room, by its owner and its id. */
+  /** A queue for each room, found by the room's owner and its id. */
   readonly queues: HeldBytes<Waiting>;
   readonly inTurn: Turns;
   /** By room: resolves when its queue is empty. */
   readonly emptying: Map<string, Promise<void>>;
-  /** Written into the outbox since the homeserver last answered. */
+  /** The bytes of room events in the outbox since the homeserver last answered. */
   outboxBytes: number;
 }
 
@@ -117,11 +117,11 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
   }
 
   async function tellFirst(peer: Peer, room: Owner, payer: Owner): Promise<void> {
-    // Signing a request takes long: others are served between two of them.
+    // Each request is signed, which takes long. So others are served before it.
     await turnOfRoom(payer);
     const waiting = takeFirst(peer.queues.of(room));
     const [first] = waiting;
-    // All may have been dropped meanwhile.
+    // All events may have been dropped while the room waited for its turn.
     if (!first) return;
     const news = newsOf(String(room[1]), waiting);
     if (!first.durable && (await federationTell(peer.domain, news))) peer.outboxBytes = 0;
@@ -130,7 +130,7 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
 
   async function emptyQueue(peer: Peer, room: Owner, payer: Owner): Promise<void> {
     do {
-      // An event that can't be written is lost, and holds up none behind it.
+      // An event that can't be written into the outbox is lost. The next ones are still sent.
       await peer.inTurn(room, () => tellFirst(peer, room, payer)).catch(() => {});
     } while (peer.queues.of(room).length > 0);
     peer.emptying.delete(room.join(' '));
@@ -138,12 +138,12 @@ export function createAwayEvents(federation: Pick<Federation, 'federationPost' |
   }
 
   return {
-    /** Returns at once: the room's operation doesn't wait for other homeservers. */
+    /** Queues an event for people on another homeserver. The room's operation doesn't wait for them. */
     sendAway(domain: string, users: readonly string[], event: AwayEvent): void {
       const peer = peers.get(domain) ?? newPeer(domain);
       peers.set(domain, peer);
       const { payer, stateOf, bytes, durable } = event;
-      // Only the owner and the room: each further name in an owner's path halves his places.
+      // The room's owner and the room name the queue. Each further name in the path would halve the owner's share.
       const room = payer.slice(-2);
       const isOlder = ({ thing }: HeldPart<Waiting>) => stateOf !== undefined && thing.stateOf === stateOf;
       for (const older of peer.queues.of(room).filter(isOlder)) older.end();

@@ -1,4 +1,4 @@
-/** Asks a room's home who writes there. Else strangers could send messages for the group to its members' homeservers. */
+/** Asks a room's home who writes there. Otherwise strangers could send its members messages for the group. */
 import { fieldsOf, listOf, textsOf } from '@tarvesk/wire';
 import { roomDomainOf } from '../federation/index.ts';
 import type { createForwarding } from './forward.ts';
@@ -7,15 +7,15 @@ const PATIENCE_MS = 3000;
 
 export const createAwayMembers = (forward: ReturnType<typeof createForwarding>, ownDomain: string) => ({
   /**
-   * The room's home is asked in the name of `asker`, a user of this server. While it is silent, everybody may write: else
-   * members' corrections would be lost.
+   * Whether the user may send messages to members of the room. `asker` is the user of this server in whose name its
+   * home is asked. If the home is silent, everybody may, since members' messages would else be lost.
    */
   async mayPostAway(roomId: string, userId: string, asker: string): Promise<boolean> {
     const request = { op: 'get', me: asker, roomId };
     const { status, data } = await forward(roomDomainOf(roomId, ownDomain), request, PATIENCE_MS);
     const { id, type, gk, owner, admins, members } = fieldsOf(data);
     if (id !== roomId) return status !== 404;
-    // Channels and groups on a shared key have a journal: no member sends copies there.
+    // Channels, and groups on a shared key, have a journal. Members send each other no messages there.
     return (
       type === 'group' && !gk && textsOf([owner, ...listOf(admins), ...listOf(members)]).includes(userId)
     );

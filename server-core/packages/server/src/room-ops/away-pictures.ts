@@ -13,7 +13,7 @@ import { avatarOf } from './operations/profile.ts';
 export function createAwayPictures(
   federateRoomOp: (roomId: string, request: RoomOpRequest) => Promise<RoomOpResult>,
 ) {
-  /** Those of the rooms that were shown last. */
+  /** The pictures of the rooms that were shown last. */
   const pictures = new BoundedMap<string, RoomAvatar | null>({ max: MAX_PICTURES });
 
   return {
@@ -23,7 +23,7 @@ export function createAwayPictures(
       if (avatar && avatar !== pictures.get(roomId)) pictures.set(roomId, avatarOf(avatar));
     },
 
-    /** Asks the room's home for the room, and for its picture only when that isn't here. */
+    /** Asks the room's home for the room. The picture comes along only when this server doesn't have it. */
     async lookAway(me: string, params: Fields): Promise<RoomOpResult> {
       const held = pictures.get(splitJoin(params.roomId).roomId);
       const avatarTag = pictureTag(held) ?? params.avatarTag;

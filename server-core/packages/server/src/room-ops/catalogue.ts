@@ -30,7 +30,7 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
       return viewFor(room, me);
     },
 
-    /** Rooms are given one by one: all their pictures together may be larger than the memory. */
+    /** The user's rooms, one by one: all their pictures together may be larger than the memory. */
     *roomsOf(me: string): Iterable<RoomView> {
       for (const id of store.roomIdsOf(me)) {
         const room = store.getRoom(id);
@@ -48,13 +48,13 @@ export function createRoomCatalogue({ cfg, intake, rules, store, http, now }: Ne
           url: `${registryUrl}/api/search?q=${encodeURIComponent(words)}&limit=${SEARCH_RESULTS}`,
           timeoutMs: SEARCH_TIMEOUT_MS,
           maxBytes: SEARCH_BYTES,
-          // The administrator named this address.
+          // The registry may be in a private network, since the administrator has named its address.
           allowPrivate: true,
         });
         const { results } = fieldsIn(reply);
         if (Array.isArray(results)) return ok({ results, registry: registryUrl });
       } catch {
-        // A silent registry is refused below: an empty list would say that there is no such group.
+        // The registry gave no answer. The search fails then: an empty list would say that there is no such group.
       }
       return refuse(502, 'Реестр групп недоступен');
     },

@@ -16,7 +16,7 @@ import type { RoomFanout } from './fanout.ts';
 import type { RoomRegistry } from './registry.ts';
 import type { SlowMode } from './slow-mode.ts';
 
-/** A room's home says so when it knows the room, but not the message. */
+/** The answer of a room's home when it knows the room, but not the message. */
 export const NO_MESSAGE = 'Сообщение не найдено';
 
 /** An operation's reply. Routes send `data` with this status, and other homeservers pass both on. */
@@ -26,36 +26,36 @@ export interface RoomOpResult {
 }
 
 export interface RoomOpContext {
-  /** A copy: changes count only once it is saved. */
+  /** A copy of the room. Changes to it count only once it is saved. */
   readonly room: RoomRecord;
   readonly me: string;
-  /** The caller is a participant or the owner. */
+  /** Whether the caller is a participant or the owner. */
   readonly isPart: boolean;
-  /** What the client sent, to this homeserver or to its own. */
+  /** The parameters as the client sent them. Those of a user elsewhere come through his homeserver. */
   readonly params: Fields;
-  /** From a link into a private room. */
+  /** The token from a link into a private room. */
   readonly joinToken: string | null;
   /**
-   * For what can't be taken back, such as events and invitations. It runs once the change is on the disk, and not at all when
-   * the operation is refused.
+   * Runs `effect` once the change is on the disk, and never when the operation is refused. For what can't be taken
+   * back, such as events and invitations.
    */
   after(effect: () => unknown): void;
   /** Saves the room and tells its participants. Gives the view of the caller. */
   save(changed?: RoomRecord): RoomView;
-  /** As `after`, but the caller is answered only then: an invitation that is called sent must survive a crash. */
+  /** Like `after`, but the caller is answered only then. An invitation reported as sent must survive a crash. */
   beforeAnswer(effect: () => Promise<unknown>): void;
 }
 
-/** An operation that changes nothing. It may wait. */
+/** An operation that changes nothing. It may take its time, for example to ask another homeserver. */
 export interface RoomRead {
   readonly kind: 'read';
   run(context: RoomOpContext): RoomOpResult | Promise<RoomOpResult>;
 }
 
-/** An operation in one transaction: it can't wait, and runs again when the transaction failed. */
+/** An operation that changes the room in one transaction. It can't wait, and runs again if the transaction fails. */
 export interface RoomChange {
   readonly kind: 'change';
-  /** The share of the disk that must have room, or the operation is refused. */
+  /** The share of the disk that the operation uses. When that is full, the operation is refused. */
   readonly share?: 'records' | 'needful';
   run(context: RoomOpContext): RoomOpResult;
 }
@@ -69,7 +69,7 @@ export const content = (run: RoomChange['run']): RoomOperation => ({
   share: 'records',
   run,
 });
-/** An operation that hands out keys. It has a share of the disk of its own, since nobody reads anything without keys. */
+/** An operation that hands out keys. Keys have their own share of the disk: nobody can read without them. */
 export const keys = (run: RoomChange['run']): RoomOperation => ({ kind: 'change', share: 'needful', run });
 
 /** What operations use of the homeserver. Each takes what it needs. */
@@ -125,7 +125,7 @@ export type RoomOps = (needs: RoomOpNeeds) => Readonly<Record<string, RoomOperat
 
 export const ok = (data: object = { ok: true }): RoomOpResult => ({ status: 200, data });
 
-/** `extra` tells the client what to do about it, such as the current `epoch`. */
+/** Refuses an operation. `extra` has what the client needs to go on, such as the current `epoch`. */
 export const refuse = (status: number, error: string, code?: AnyCode, extra?: object): RoomOpResult => ({
   status,
   data: { error, ...(code !== undefined && { code }), ...extra },
@@ -134,10 +134,10 @@ export const NOT_IN = refuse(403, 'Вы не участник', 'not-member');
 export const NO_SECTION = refuse(404, 'Подпапка не найдена', 'sec-gone');
 export const SEC_DENIED = refuse(403, 'Нет доступа к подпапке', 'sec-denied');
 
-/** Thrown before anything was changed: other operations in the same transaction needn't run again. */
+/** A refusal before anything was changed. Other operations in the same transaction needn't run again. */
 export class Refusal extends AppError {}
 
-/** Has the room model decide. Its refusal becomes the reply, with this status. */
+/** Asks the rules of rooms. What they refuse is answered with their text and this status. */
 export function fromModel<T>(status: number, ask: () => T): T {
   try {
     return ask();

@@ -10,9 +10,9 @@ interface DiagEntry {
   user: string;
   local: boolean;
   reachable: boolean;
-  /** Null for groups, whose keys the server doesn't see. */
+  /** Whether the user has a key of the channel. Null for groups, whose keys the server doesn't see. */
   hasKey: boolean | null;
-  /** Empty when the user is reachable. */
+  /** Why messages can't reach the user. Empty when they can. */
   reason: string;
 }
 
@@ -45,7 +45,7 @@ export function createDiagnostics({ store, rules, federation }: RoomOpNeeds) {
     const hasKey = (user: string) =>
       isChannel ? secretOnServer || Object.keys(store.getChannelKeys(room.id, user)).length > 0 : null;
 
-    /** Why each silent homeserver gave no answer: it is waited for once, not for each of its users. */
+    /** By domain, why a silent homeserver gave no answer. It is waited for once, and not for each of its users. */
     const silent = new Map<string, string>();
     const report: DiagEntry[] = [];
     for (const [index, user] of participantsOf(room).entries()) {

@@ -64,7 +64,7 @@ export function createDispatch(needs: RoomOpNeeds) {
           return notingSectionKeysDue(op, open(), run);
         } catch (error) {
           if (error instanceof Refusal) return refusalIn(error);
-          // The store refused it: the transaction is taken back.
+          // The database has failed. This error takes the whole transaction back.
           throw error;
         }
       }, payerOf(rules, me).owner.slice(0, 2).join(' '));

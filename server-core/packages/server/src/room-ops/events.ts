@@ -19,7 +19,7 @@ interface EventNeeds {
 
 type Place = Pick<RoomRecord, 'id' | 'owner'>;
 
-/** Names the room's owner and the room: work for it counts as the owner's. */
+/** Says for whom work on a room counts: the room's owner, and below him the room. */
 export const payerOfRoom = (rules: Pick<Rules, 'isLocal' | 'domainOf'>, { id, owner }: Place): Owner => [
   ...payerOf(rules, owner || id).owner,
   id,
@@ -27,7 +27,7 @@ export const payerOfRoom = (rules: Pick<Rules, 'isLocal' | 'domainOf'>, { id, ow
 
 interface Telling {
   readonly except?: string | undefined;
-  /** The user's homeserver keeps the event until the user's devices have it. */
+  /** Whether the user's homeserver keeps the event until his devices have it. */
   readonly durable?: boolean | undefined;
 }
 
@@ -77,7 +77,7 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds) {
     /** Tells all participants but one. */
     notifyRoom: (room: RoomRecord, event: RealtimeFrame, except?: string): number =>
       notifyAudience(room, audienceOf(room), event, { except }),
-    /** Shows the room as it is now to all participants but one. */
+    /** Sends the room's new view to all participants but one. */
     broadcastRoomSettings(room: RoomRecord, except?: string): void {
       const event = { type: 'room-settings', roomId: room.id, room: membersView(room) } as const;
       notifyAudience(room, audienceOf(room), event, { except });

@@ -56,13 +56,13 @@ export const createRoomFanout = ({ store, delivered, events }: Needs) => {
       return post;
     },
 
-    /** `post` is the one that was commented on. */
+    /** Tells the readers of `post` about a comment on it. */
     fanoutComment(room: RoomRecord, from: string, post: PostPlace, event: RealtimeFrame) {
       const except = event.type === 'channel-comment' ? from : undefined;
       tellReaders(room, post, event, { except, canBeMuted: true });
     },
 
-    /** Reactions to a post are told once a second: on a lively evening they would hold up all texts. */
+    /** Tells of a post's reactions, at most once a second. On a lively evening they would hold up all texts. */
     notifyReaction: (room: RoomRecord, msgId: string) =>
       inPace(`${room.id} ${msgId}`, async () => {
         const { counts, paid } = store.reactionSummary(room.id, msgId);

@@ -15,7 +15,7 @@ export const createForwarding =
   ({ federationAsk }: Pick<Federation, 'federationAsk'>) =>
   async (domain: string, request: RoomOpRequest, timeoutMs = TIMEOUT_MS): Promise<RoomOpResult> => {
     const answer = await federationAsk(domain, `${FEDERATION}room-op`, request, timeoutMs, request.me);
-    // The room's home refused this server, whose clock may be wrong. That says nothing of the user's rights.
+    // The room's home refused this server, perhaps for a wrong clock. That says nothing of the user's rights.
     if (!answer || isPassingRefusal(answer.data)) return UNREACHABLE;
     return { status: answer.status, data: fieldsOf(answer.data) };
   };

@@ -25,7 +25,7 @@ import { createSlowMode } from './slow-mode.ts';
 
 export { NO_MESSAGE, type RoomOpResult } from './context.ts';
 
-/** The longest wait for the homes of all rooms elsewhere. */
+/** The longest wait until the homes of all rooms elsewhere have answered. */
 const PERIODS_MS = 60_000;
 
 type Needs = Omit<RoomOpNeeds, 'events' | 'fanout' | 'slowMode' | 'registry'> &
@@ -86,11 +86,11 @@ export function createRoomOps(outside: Needs) {
       outside.store.noteAwayPeriod(me, view, (period) => outside.intake.records.take(home, period));
       notePicture(view);
     } catch {
-      // The disk is full. The user sees the group all the same, and its next view tells the period again.
+      // The disk is full. The user sees the room all the same, and its next view names the period again.
     }
   }
 
-  /** Asks when messages in rooms elsewhere are deleted: this server may have been off when their homes told it. */
+  /** Asks the homes of other rooms when messages there are deleted. This server may have been off when they told it. */
   async function askPeriods(): Promise<void> {
     const rooms = outside.store.timedAwayMembers();
     const askHome = async (ofHome: typeof rooms): Promise<void> => {
@@ -126,9 +126,9 @@ export function createRoomOps(outside: Needs) {
       tellHomes(needs, { room, after: (tell) => void tell() }, removed, before),
     broadcastRoomSettings: events.broadcastRoomSettings,
     eventsSettled: events.eventsSettled,
-    /** Goes on telling of deletions that a restart has interrupted. */
+    /** Tells the people who had not heard of a deletion yet when the server ended. */
     tellOwedDeletions: () => tellOwedDeletions(needs),
-    /** To be called once after the start. */
+    /** Has the people of rooms look for posts that they missed. To be called once after the start. */
     remindReaders: (isStopped: () => boolean) => remindReaders(needs, isStopped),
     isRoomLocal,
     turnAway,
@@ -139,7 +139,7 @@ export function createRoomOps(outside: Needs) {
     /** Runs an operation for a user of this server, here or on the room's home. */
     async clientRoomOp(op: string, me: string, params: Fields): Promise<RoomOpResult> {
       const { roomId } = splitJoin(params.roomId);
-      // An older invitation may still wait for the user's devices, and would show the room again.
+      // An older invitation may still wait for the user's devices. It would show them the room again.
       if (op === 'leave') outside.store.forgetInvite(me, roomId);
       const result = await runAnywhere(op, me, params);
       if (result.status !== 200) return result;

@@ -7,10 +7,10 @@ const PATIENCE_MS = 1000;
 
 export function createInviteGate({ store, delivery }: Pick<RoomOpNeeds, 'store' | 'delivery'>) {
   return {
-    /** Whether the invitee's homeserver knows no such user. A silent homeserver stops no invitation. */
+    /** Whether the invitee's homeserver says that there is no such user. If it is silent, the invitation is sent. */
     isNobody: async (userId: string): Promise<boolean> =>
       (await within(PATIENCE_MS, delivery.accountState(userId))) === 'no-such-user',
-    /** Whether the invitee's settings allow it. Only users of this server have any here. */
+    /** Whether the invitee's settings allow the invitation. Only users of this server have settings here. */
     mayInvite(inviter: string, invitee: string): boolean {
       const choices = inviter === invitee ? null : store.getPrivacy(invitee);
       if (!choices) return true;

@@ -13,7 +13,7 @@ import {
 } from '../rooms/index.ts';
 import type { RoomOpNeeds } from './context.ts';
 
-/** Whether the message is a post of the journal. Such a one has no copies that members could send or change. */
+/** Whether the message is a post of the journal. Members have no copies of a post, so they can't send or change any. */
 export const isPost = (
   store: Pick<RoomOpNeeds['store'], 'hasChannelPostId'>,
   room: RoomRecord,
@@ -21,8 +21,8 @@ export const isPost = (
 ): boolean => room.type === 'channel' || Boolean(msgId && store.hasChannelPostId(room.id, msgId));
 
 /**
- * Why a user may not send a message to a member of a room; null when he may. A user who has left the room may still correct what
- * the member has got from him, unless he is banned.
+ * Why a user may not send a message to a member of the room; null when he may. Somebody who has left the room may still
+ * edit a message that the member has got from him, unless he is banned.
  */
 export function whyBarred(
   store: Pick<RoomOpNeeds['store'], 'hasReaders'>,
@@ -38,7 +38,7 @@ export const createJudgement = (
   { store, events }: RoomOpNeeds,
   isRoomLocal: (roomId: unknown) => boolean,
 ) => ({
-  /** Whether a user may send a copy into the room. Null when the room has its home elsewhere. */
+  /** Whether a user may send a message to members of the room. Null when the room has its home elsewhere. */
   mayPost(roomId: string, userId: string, msgId = '', to = ''): boolean | null {
     if (!isRoomLocal(roomId)) return null;
     const room = store.getRoom(roomId);

@@ -20,7 +20,7 @@ interface RegistryNeeds {
 
 const TIMEOUT_MS = 8000;
 const ANSWER_BYTES = 64 * 1024;
-/** The registry answers an address sixty times at once, and then once a second. */
+/** The pause between two rooms. The registry takes sixty requests of an address at once, and then one a second. */
 const PACE_MS = 1000;
 
 export function createRoomRegistry(needs: RegistryNeeds) {
@@ -29,12 +29,12 @@ export function createRoomRegistry(needs: RegistryNeeds) {
   const once = joinedAfreshByName<void>();
 
   async function tellRegistry(roomId: string): Promise<void> {
-    // The room is read only now: it may have become private while earlier requests ran.
+    // The room is read only when its request is due. It may have become private while earlier requests ran.
     const room = store.getRoom(roomId);
     const del = room?.privacy !== 'public';
     const published = makeGroupRecord(identity, {
       roomId,
-      // Rooms keep the domain that they were made under, and the registry takes no other.
+      // The registry takes a room only under the domain that it was made under.
       domain: homeOf(roomId),
       name: room?.name,
       description: room?.description,
@@ -43,14 +43,14 @@ export function createRoomRegistry(needs: RegistryNeeds) {
       updatedAt: now(),
       del,
     });
-    // Noted before the request: its answer may be lost, and the room be listed all the same.
+    // Counted as listed before the request: its answer may be lost, and the room be listed all the same.
     store.setListed(roomId, true);
     const { status } = await http.request({
       url: `${cfg.registryUrl}/api/${del ? 'unpublish' : 'publish'}`,
       ...jsonPost(published),
       timeoutMs: TIMEOUT_MS,
       maxBytes: ANSWER_BYTES,
-      // The administrator named this address.
+      // The registry may be in a private network, since the administrator has named its address.
       allowPrivate: true,
     });
     if (!isSuccess(status)) log(`реестр групп: отказ ${status} для ${roomId}`);

@@ -1,6 +1,6 @@
 /**
- * Events that waited for other homeservers are lost when this one ends. After its start, the people of the rooms that changed
- * last are told to look: else they would miss it until the next post.
+ * After each start, has the people of the rooms that changed last look for posts that they missed. Events that still
+ * waited for other homeservers were lost when this one ended.
  */
 import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import type { RoomOpNeeds } from './context.ts';
@@ -11,10 +11,10 @@ export async function remindReaders(
 ): Promise<void> {
   for (const roomId of store.lastChangedRooms()) {
     await turnOfRoom([roomId]);
-    // The next start goes through the same rooms.
+    // The server is ending. Its next start reminds all these people again.
     if (isStopped()) return;
     const room = store.getRoom(roomId);
-    // At this event clients of all versions fetch keys, and compare their posts with the homeserver's.
+    // At this event, clients of all versions fetch keys and compare their posts with the homeserver's.
     if (room) events.notifyRoom(room, { type: 'channel-keys-granted', roomId });
   }
 }

@@ -1,4 +1,4 @@
-/** Tells a device after each connect which rooms its user is in, and how far each has come. So it finds what it missed. */
+/** Tells a device after each connect which rooms its user is in and how far they have come, to find what it missed. */
 import { createTurns, senderOf, tryEach, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { FEDERATION, fieldsOf, isFields, listOf, numberOr, textsOf } from '@tarvesk/wire';
@@ -6,11 +6,11 @@ import { roomDomainOf } from '../federation/index.ts';
 import type { RoomOpNeeds } from './context.ts';
 import { createForwarding } from './forward.ts';
 
-/** Numbers that grow with the room's journal. An older homeserver tells only that of the newest post. */
+/** Numbers that grow with the room's journal. Older homeservers tell only the number of the newest post. */
 export type RoomMark = readonly number[];
 
 export interface RoomMarks {
-  /** A room that the device asked for and that isn't here is none of the user's. */
+  /** The rooms that the user is in. He isn't in a room that the device asked for and that stands in neither list. */
   readonly rooms: Record<string, RoomMark>;
   /** Rooms whose homeservers did not answer. */
   readonly silent: readonly string[];
@@ -19,18 +19,18 @@ export interface RoomMarks {
 const PATH = `${FEDERATION}room-marks`;
 const MAX_ASKED = 500;
 const MAX_OF_PEER = 2000;
-/** An older homeserver is asked for each room by itself, so only for so many. Its other rooms count as silent. */
+/** Older homeservers are asked for each room singly, and for no more than this. Their other rooms count as silent. */
 const MAX_SINGLE = 100;
 const AT_ONCE = 10;
-/** Homeservers that are asked at the same time. Strangers could add the user to rooms at thousands of silent ones. */
+/** How many homeservers are asked at once. Strangers could add the user to rooms at thousands of silent ones. */
 const HOMES = { places: 64, isLong: true };
 const PATIENCE_MS = 5000;
 /** Apps that don't send `all` wait less: many of them read only about rooms of this homeserver. */
 const BRIEF_MS = 1000;
-/** Rooms that are read before others are served. */
+/** How many rooms are read before others are served. */
 const ROOMS_A_TURN = 100;
 
-/** An older homeserver says so when the user is not in the room. Its other refusals say nothing of that. */
+/** What an older homeserver says when the user isn't in the room. Its other refusals don't mean that. */
 const NOT_IN = ['Вы не участник', 'Комната не найдена'];
 
 export function createRoomMarks({
@@ -52,7 +52,7 @@ export function createRoomMarks({
     return NOT_IN.includes(String(error)) ? null : undefined;
   }
 
-  /** Calls `found` for each room whose home has answered; with null when the user is not in it. */
+  /** Asks a homeserver for the user's rooms there, and gives each to `found`. Null: the user isn't in it. */
   async function askPeer(
     me: string,
     domain: string,
@@ -79,7 +79,7 @@ export function createRoomMarks({
     }
   }
 
-  /** Of these rooms here, gives those that the user is in. */
+  /** The marks of those rooms here that the user is in. */
   async function marksOf(me: string, roomIds: ReadonlySet<string>): Promise<Map<string, RoomMark>> {
     const ours = roomsHere(me);
     const marks = new Map<string, RoomMark>();
@@ -98,7 +98,7 @@ export function createRoomMarks({
 
     /** Gives the rooms that the device names, and with `all` true also those that this server knows the user to be in. */
     async roomMarks(me: string, { roomIds, all }: { roomIds?: unknown; all?: unknown }): Promise<RoomMarks> {
-      // A group that its owner has left is shown only while the owner's device still names it.
+      // A group that its owner has left isn't among them: it is shown only while the owner's device still names it.
       const known = all ? [...store.roomIdsOf(me), ...store.awayRoomsOf(me)] : [];
       const asked = new Set([...textsOf(roomIds, MAX_ASKED), ...known]);
       const away = new Set([...asked].filter((id) => !rules.isOurDomain(roomDomainOf(id, rules.domain))));
@@ -115,7 +115,7 @@ export function createRoomMarks({
       const asking = tryEach([...byHome], byHome.size, ([domain, ids]) =>
         inTurn(senderOf(domain), () => askPeer(me, domain, ids, found)),
       );
-      // The device waits no longer than this for silent homeservers.
+      // The device isn't kept waiting any longer for silent homeservers.
       await within(all === undefined ? BRIEF_MS : PATIENCE_MS, asking);
       return { rooms: Object.fromEntries(rooms), silent: [...silent] };
     },

@@ -1,4 +1,4 @@
-/** Operations after which somebody may no longer read a closed section. Its key then has to be changed. */
+/** Notices when an operation takes from somebody the right to read a closed section. Its key is then due. */
 import { closedReadersSnapshot, markStaleAfter } from '../sections/index.ts';
 import type { RoomOpContext, RoomOpNeeds, RoomOpResult } from './context.ts';
 

@@ -1,4 +1,4 @@
-/** Gives those of many posts that a reader may see. */
+/** Says which of many posts a reader may see. */
 import type { RoomRecord } from '../rooms/index.ts';
 import { BEFORE_JOURNAL, seesAllPosts, seesPost } from '../sections/index.ts';
 import type { Store } from '../store/index.ts';

@@ -14,8 +14,8 @@ export function createSlowMode({ now }: { now: () => number }) {
   const lastOf = new BoundedMap<string, Accepted>({ max: MAX_REMEMBERED, ttlMs: LONGEST_PAUSE_MS, now });
   return {
     /**
-     * Refuses a text that comes too soon; otherwise the writer's next pause begins. So operations ask it last, right before they
-     * store the text. The last text may be sent again at once: its first attempt may have failed, or its answer was lost.
+     * Refuses a text that comes too soon. Otherwise the writer's next pause begins, so operations call this right
+     * before they store the text. The same text may come again at once, since its first attempt may have failed.
      */
     assertTurn({ room, me }: Pick<RoomOpContext, 'room' | 'me'>, kind: SlowKind, msgId: string): void {
       const pause = pauseMs(room, me, kind);

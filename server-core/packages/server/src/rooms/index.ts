@@ -1,7 +1,6 @@
 /**
- * Groups and channels as rules on their record: who may do what, and what each change leaves behind. Nothing here reads
- * or writes anything else but `oldGroupMax`. Refusals are thrown with their text; a refused record may be half changed and
- * is not saved.
+ * The rules of groups and channels: who may do what, and how each change alters the room's record. A refusal is thrown
+ * with its text. The record may be half changed then, and must not be saved.
  */
 
 export { displayRoomName, entryOf } from '@tarvesk/client/room-rights';

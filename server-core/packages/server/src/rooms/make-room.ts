@@ -9,7 +9,7 @@ import type { RoomRecord } from './types.ts';
 const MEDIA_DRIVE_DAYS: readonly number[] = [1, 2, 3, 4, 5, 6, 7];
 const MEDIA_DRIVE_DEFAULT = 7;
 
-/** Rooms may choose fewer days than the default, never more. */
+/** The days until the room's media move to the distributed drive: the default, or fewer. */
 export function mediaDriveDaysOf(value: unknown): number {
   const days = Math.floor(Number(value));
   return MEDIA_DRIVE_DAYS.includes(days) ? days : MEDIA_DRIVE_DEFAULT;
@@ -20,7 +20,7 @@ interface NewRoom {
   name?: string | null;
   creator: string;
   domain: string;
-  /** Members get one ciphertext under a room key, in place of an envelope each. Only groups have the choice. */
+  /** True for a group that seals a message once with a room key, and not for each member. */
   gk?: boolean;
   now: number;
 }

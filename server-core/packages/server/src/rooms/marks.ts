@@ -7,7 +7,7 @@ import type { KeepEntry, PinEntry, RoomRecord } from './types.ts';
 /** The most pinned messages of a room, whoever has pinned them. */
 export const PIN_MAX = 50;
 const KEEP_MAX = 500;
-/** A message has a file and its preview, with room for more. */
+/** The most files of a kept message. Usually there are two, the file and its preview. */
 const KEPT_FILES_MAX = 10;
 /** The longest id of a post, comment or message. */
 export const ID_MAX = 128;
@@ -21,7 +21,7 @@ function msgIdOf(value: unknown): string {
   throw new AppError('Неверное сообщение');
 }
 
-/** The marks with an added one at the end, or without that of `msgId`. Past the bound the oldest mark goes. */
+/** The list with `added` at its end, or without the mark of `msgId`. Beyond `max` the oldest mark goes. */
 const withMark = <Entry extends KeepEntry>(
   list: readonly Entry[] | undefined,
   msgId: string,
@@ -71,11 +71,10 @@ export function keepMessage(
 export const keepSet = (room: RoomRecord): Set<string> =>
   new Set(entriesOf(room.keep).map(({ msgId }) => msgId));
 
-/** The files of the kept messages. */
 export const keptMedia = (room: RoomRecord): Set<string> =>
   new Set(entriesOf(room.keep).flatMap(({ media = [] }) => media));
 
-/** Takes away the marks of messages that no longer exist. False when there were none. */
+/** Takes away the pins and keep marks of deleted messages. False when there were none. */
 export function unpinGone(room: RoomRecord, msgIds: readonly string[]): boolean {
   const gone = new Set(msgIds);
   const pinned = entriesOf(room.pinned).filter(({ msgId }) => !gone.has(msgId));

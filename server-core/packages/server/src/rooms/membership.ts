@@ -7,7 +7,7 @@ import type { RoomRecord } from './types.ts';
 /** The most members of a group that encrypts for each of them. Operators change it without a restart. */
 export const oldGroupMax = (): number => Number(process.env.TARVESK_OLD_GROUP_MAX) || 1000;
 
-/** Whether the group has no place for this user. Members always have one. */
+/** Whether the group is full for this user. A member always has his place. */
 export const roomFull = (room: RoomRecord, user: string): boolean =>
   room.type === 'group' && !room.gk && room.members.length >= oldGroupMax() && !room.members.includes(user);
 
@@ -22,10 +22,10 @@ export function addParticipant(room: RoomRecord, user: string): RoomRecord {
   return room;
 }
 
-/** Takes the user out of the lists of participants. What else names him stays, such as the exceptions from his rights. */
+/** Takes the user off the lists of participants. Other entries about him stay, such as exceptions from his rights. */
 export function removeParticipant(room: RoomRecord, user: string): RoomRecord {
   if (room.gkJoin) room.gkJoin = withEntry(room.gkJoin, user, undefined);
-  // Who left must not read what is posted afterwards.
+  // The key has to change, so that somebody who has left can't read later posts.
   if (room.gk && isParticipant(room, user)) room.keyStale = true;
   room.members = without(room.members, user);
   room.subscribers = without(room.subscribers, user);
@@ -41,7 +41,7 @@ export function kick(room: RoomRecord, actor: string, target: string): RoomRecor
   return removeParticipant(room, target);
 }
 
-/** Also somebody who was never in the room can be banned. */
+/** Bans a user, even one who was never in the room. */
 export function ban(room: RoomRecord, actor: string, target: string): RoomRecord {
   if (!canActOn(room, actor, target)) {
     throw new AppError('Недостаточно прав, чтобы забанить этого участника');

@@ -13,7 +13,7 @@ export const secOffOf = (room: RoomRecord, user: string): string[] => entryOf(ro
 export const isSecOff = (room: RoomRecord, sectionId: string | null | undefined, user: string): boolean =>
   Boolean(sectionId) && secOffOf(room, user).some((id) => id === sectionId);
 
-/** Returns the user's list as stored. */
+/** Mutes a section for the user, or shows it again. Returns the sections that he has muted. */
 export function setSecOff(room: RoomRecord, user: string, sectionId: unknown, off: unknown): string[] {
   if (typeof sectionId !== 'string' || !sectionId || sectionId.length > SECTION_ID_MAX) {
     throw new AppError('Неверная подпапка');

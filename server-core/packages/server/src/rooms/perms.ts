@@ -34,7 +34,7 @@ export function postRefusal(room: RoomRecord, user: string): PostRefusal | null 
   return refuse(room.members.includes(user) ? 'no-send' : 'not-member');
 }
 
-/** Who adds participants and hands out the link into a private room. */
+/** Whether the user may add participants and hand out the link into a private room. */
 export const canInvite = (room: RoomRecord, user: string): boolean =>
   canManage(room, user) ||
   (room.type === 'group' && room.members.includes(user) && memberCan(room, user, 'addMembers'));

@@ -18,7 +18,7 @@ export const isBanned = (room: RoomRecord, user: string): boolean => Boolean(roo
 export const isParticipant = (room: RoomRecord, user: string): boolean =>
   room.members.includes(user) || room.subscribers.includes(user) || room.admins.includes(user);
 
-/** An owner who left the lists is still the owner and keeps taking part. */
+/** Whether the user takes part in the room. An owner always does, even if he has left its lists. */
 export const takesPart = (room: RoomRecord, user: string): boolean =>
   isOwner(room, user) || isParticipant(room, user);
 

@@ -51,7 +51,7 @@ function setException(room: RoomRecord, { userId, perms }: Fields): void {
 type Setting = (room: RoomRecord, value: unknown) => void;
 type Switch = 'historyVisible' | 'gifsEnabled' | 'membersHidden' | 'sectionsOn' | 'pwLock' | 'comments';
 
-/** A switch that can only be turned on where the room `isSupported`. */
+/** A setting that is on or off. It can only be turned on where the room `isSupported`. */
 const onOff =
   (name: Switch, isSupported: (room: RoomRecord) => boolean = () => true, refusal = ''): Setting =>
   (room, value) => {
@@ -59,7 +59,7 @@ const onOff =
     room[name] = Boolean(value);
   };
 
-/** Applied in this order: `pwLock` looks at the new `privacy`. */
+/** The settings are applied in this order, since `pwLock` looks at the new `privacy`. */
 const SETTINGS: Partial<Record<keyof RoomView | 'permException', Setting>> = {
   privacy(room, value) {
     if (value === 'public' || value === 'private') room.privacy = value;

@@ -6,7 +6,7 @@ import type { RoomRecord } from './types.ts';
 const PAUSES: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
 export const LONGEST_PAUSE_MS = Math.max(...PAUSES) * 1000;
 
-/** Each kind has a pause of its own: a member may post and then comment at once. */
+/** The kinds of texts. Each has a pause of its own, so a member may post and then comment at once. */
 export type SlowKind = 'send' | 'post' | 'comment';
 
 export function slowModeSecOf(value: unknown): number {
@@ -14,7 +14,7 @@ export function slowModeSecOf(value: unknown): number {
   return PAUSES.includes(seconds) ? seconds : 0;
 }
 
-/** Owner and admins never wait, and in a channel only who comments does. */
+/** The pause between a user's texts. Owner and admins have none, and in a channel it is for comments only. */
 export function pauseMs(room: RoomRecord, user: string, kind: SlowKind): number {
   const isSlowed = (kind === 'comment' || room.type === 'group') && !canManage(room, user);
   return isSlowed ? (room.slowModeSec ?? 0) * 1000 : 0;

@@ -47,10 +47,7 @@ export interface PinEntry extends KeepEntry {
   from?: string;
 }
 
-/**
- * A room as its home server keeps it. Beside the first lists, which every record has, an absent list or map counts as
- * empty and an absent flag as its default.
- */
+/** A room as its home server keeps it. A missing list or map counts as empty, and a missing flag as its default. */
 export interface RoomRecord {
   /** "!", 16 hex digits, ":" and the home domain. */
   id: string;
@@ -58,21 +55,21 @@ export interface RoomRecord {
   name: string;
   creator: string;
   owner: string;
-  /** These three lists are replaced, never changed: copies of a record share them. */
+  /** Copies of a record share these three lists. So a list is replaced, and never changed. */
   admins: readonly string[];
   /** The participants of a group; in a channel only its owner. */
   members: readonly string[];
   /** The readers of a channel. */
   subscribers: readonly string[];
   createdAt: number;
-  /** Grows with each change: devices take the view with the later time. */
+  /** The time of the last change, always later than the one before. Devices take the latest view of a room. */
   changedAt?: number;
 
   description?: string;
   avatar?: RoomAvatar | null;
   bg?: RoomBackground | null;
   moderators?: string[];
-  /** May edit every journal post at any time. */
+  /** Users who may edit every post of the journal at any time. */
   editors?: string[];
   banned?: string[];
   readOnly?: boolean;
@@ -81,7 +78,7 @@ export interface RoomRecord {
   /** Days after which the room's media move to the distributed drive. */
   mediaDriveDays?: number;
   historyVisible?: boolean;
-  /** For members with an earlier release: the same, sealed by one of them. They don't believe the homeserver. */
+  /** `historyVisible`, sealed by a member: clients of earlier releases don't believe the homeserver about it. */
   historyRule?: Sealed | undefined;
   membersHidden?: boolean;
   gifsEnabled?: boolean;
@@ -90,13 +87,13 @@ export interface RoomRecord {
   tags?: Record<string, string>;
 
   keyEpoch?: number;
-  /** One ciphertext per message under a room key, in place of one envelope per member. */
+  /** The room seals each message once with a room key, and not for each member. */
   gk?: boolean;
-  /** Somebody left a shared-key group, or has new account keys: a new key epoch is due before the next post. */
+  /** The next writer has to make a new key first, since somebody has left or has new account keys. */
   keyStale?: boolean;
-  /** When a participant came with new account keys and the room's key was to be changed for that. */
+  /** When the key last became stale for a participant with new account keys. */
   renewedAt?: number;
-  /** For members who joined while history was hidden: the position at which their journal starts. */
+  /** By member who joined while history was hidden, the position at which the journal begins for him. */
   gkJoin?: Record<string, number>;
   /** The token of links into a private room. */
   joinSecret?: string;
@@ -106,7 +103,7 @@ export interface RoomRecord {
   reactionEmojis?: string[];
   maxReactions?: number;
   comments?: boolean;
-  /** The newest stands last, as in `keep`. */
+  /** The newest mark stands last, here and in `keep`. */
   pinned?: PinEntry[];
   keep?: KeepEntry[];
   /** The auto-delete period by its name. */

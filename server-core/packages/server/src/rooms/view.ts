@@ -9,7 +9,7 @@ import { isOpenTo } from './room-id.ts';
 import { commentsOn } from './settings.ts';
 import type { RoomRecord } from './types.ts';
 
-/** All participants see the same. */
+/** What all participants see of a room. */
 export const membersView = (room: RoomRecord) => ({
   id: room.id,
   type: room.type,
@@ -53,7 +53,7 @@ export const membersView = (room: RoomRecord) => ({
   keep: (Array.isArray(room.keep) ? room.keep : []).map(({ media: _, ...entry }) => entry),
   comments: commentsOn(room),
   ...sectionsView(room),
-  /** Strangers see the number also where they don't see the lists. */
+  /** How many people are in the room. Strangers see the number even if they don't see the lists. */
   memberCount: memberCount(room),
 });
 
@@ -62,7 +62,7 @@ export type RoomView = ReturnType<typeof membersView>;
 const memberCount = ({ type, subscribers, members }: RoomRecord): number =>
   (type === 'channel' ? subscribers : members).length;
 
-/** Strangers may know the id of a private room. They see its name and size, and whether they are banned. */
+/** What strangers see of a private room whose id they know: its name and size, and whether they are banned. */
 const outsidersView = (room: RoomRecord, viewer: string): RoomView => ({
   ...membersView({
     ...{ id: room.id, type: room.type, name: room.name, createdAt: 0 },
@@ -72,7 +72,7 @@ const outsidersView = (room: RoomRecord, viewer: string): RoomView => ({
   memberCount: memberCount(room),
 });
 
-/** Strangers can look at a public channel. When it hides its readers, they find no list that names them. */
+/** What strangers see of a public channel that hides its readers. No list names them. */
 const withoutReaders = (view: RoomView): RoomView => ({
   ...view,
   subscribers: [],
@@ -86,7 +86,7 @@ export function viewFor(room: RoomRecord, viewer: string): RoomView {
   return room.membersHidden ? withoutReaders(membersView(room)) : membersView(room);
 }
 
-/** What somebody sees of the room before joining by a link. Null when the link no longer leads there. */
+/** What somebody sees of a room before he joins it by a link. Null when the link is no longer valid. */
 export function previewOf(room: RoomRecord, joinToken: string | null) {
   const { id, type, privacy, joinSecret, description = '' } = room;
   const isOpen = isOpenTo(room, joinToken);

@@ -46,9 +46,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
   }
 
   return {
-    /**
-     * Asks the user's devices to confirm a login. Throws when the user doesn't exist or has forbidden such requests.
-     */
+    /** Asks the user's devices to confirm a login. Throws if the user doesn't exist or has forbidden such requests. */
     receiveLoginRequest(event: Fields): void {
       const user = asText(event.user);
       if (!rules.isLocal(user)) throw new AppError('Не наш пользователь', { status: 403 });
@@ -112,8 +110,7 @@ export function createHome(needs: OAuthParts & { askProvider: AskProvider }) {
       const asked = { reqId, nonce, user };
       const reply = await askProvider(provider, 'oauth-login-claim', user, asked, 'Сервер входа недоступен');
       if (reply.status !== 200) return reply;
-      // Provider and request id are those that the app has named. Otherwise a provider could have the user answer
-      // another login.
+      // Provider and request id are those that the app has named, else the user could answer another login.
       const request = { ...readEvent(fieldsOf(reply.body)), provider, reqId };
       keep(user, request);
       return new Reply(200, { ...request, user });

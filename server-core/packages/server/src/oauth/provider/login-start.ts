@@ -89,8 +89,7 @@ export function createLoginStart(needs: StartNeeds) {
       }
 
       const { num, options } = numbersToPick();
-      // The new status is stored before the homeserver is asked. Meanwhile a second start or a scanned QR code is
-      // refused.
+      // Stored before the homeserver is asked, so that a second start or a scanned QR code is refused meanwhile.
       const sent = requests.change(reqId, request, { user, num, options, status: 'sent' });
       try {
         await dispatchLogin(reqId, sent, user);

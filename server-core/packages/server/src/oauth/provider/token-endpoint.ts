@@ -30,8 +30,7 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
   function redeemCode({ id, site }: Caller, form: Form): Reply {
     const name = form.code ?? '';
     const code = tables.codes.get(name);
-    // The code is removed before it is checked. Somebody who has stolen it gets one try, and the site notices when its
-    // own one fails.
+    // The code is removed before it is checked. A thief gets one try, and the site notices when its own one fails.
     tables.codes.remove(name);
     if (!code || code.client_id !== id || now() >= code.exp) {
       return invalidGrant('Код неверный, устарел или уже использован');
@@ -44,10 +43,7 @@ export function createTokenEndpoint({ tables, tokenFor, now }: OAuthParts & { to
     return tokens({ ...code, clientId: id, alg: algOf(site) });
   }
 
-  /**
-   * Gives new tokens for a refresh token. The account isn't looked up, since its refresh tokens are deleted when it
-   * ends.
-   */
+  /** Gives new tokens for a refresh token. Accounts that have ended have none, so the account isn't looked up. */
   function refresh({ id, site }: Caller, form: Form): Reply {
     const name = sha(form.refresh_token ?? '');
     const token = tables.refreshTokens.get(name);

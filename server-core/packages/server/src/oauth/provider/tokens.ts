@@ -62,10 +62,7 @@ export function createTokens({ tables, keys, issuer, now }: TokenNeeds) {
     return jwt(claims, alg, keys);
   }
 
-  /**
-   * Stores a refresh token. The picture is kept once, in the user's grant: sites leave a refresh token behind at each
-   * login.
-   */
+  /** Stores a refresh token. The picture is kept once, in the grant: sites leave a token behind at each login. */
   function keepRefreshToken(token: string, { user, clientId, scope, profile }: Login): void {
     const id = grantId(user, clientId);
     const grant = tables.grants.get(id);

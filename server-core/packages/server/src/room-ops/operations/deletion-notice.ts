@@ -14,14 +14,14 @@ const IDS_AN_EVENT = 500;
 interface Deleted extends Pick<RoomOpContext, 'after'> {
   readonly roomId: string;
   readonly msgId: string;
-  /** The post is gone for everybody, with its files. */
+  /** The post is deleted for everybody, with its files. Otherwise the users just don't see it any more. */
   readonly gone?: true;
 }
 
 /**
- * Tells the homeservers of the room's people, and of those who wrote it, that comments or posts are gone: they have files of
- * them. One user of each homeserver is told. With `before`, all posts before that number have outlived their time, and all
- * participants are told.
+ * Tells other homeservers that posts or comments are deleted, since they have files of them. One user of each
+ * homeserver is told, an author or a participant. With `before`, all posts before that number have outlived their time,
+ * and all participants are told.
  */
 export function tellHomes(
   { events, rules }: Pick<RoomOpNeeds, 'events' | 'rules'>,
@@ -43,7 +43,7 @@ export function tellHomes(
 
 type Needs = Pick<RoomOpNeeds, 'store' | 'rules' | 'live' | 'notices'>;
 
-/** Call it inside the change: it writes down who is to be told, so that a crash forgets nobody. */
+/** Tells users that a post is deleted. Call it inside the change: it notes who is to be told, in case of a crash. */
 export function tellDeleted(needs: Needs, { after, ...about }: Deleted, users: readonly string[]): void {
   const id = needs.store.oweDeletion({ ...about, users });
   after(() => tellAll(needs, id, about, users));
@@ -66,7 +66,7 @@ async function tellAll(
   store.settleDeletion(id);
 }
 
-/** Tells those whom the end of the program left untold. */
+/** Tells the people who had not heard of a deletion yet when the server ended. */
 export async function tellOwedDeletions(needs: Needs): Promise<void> {
   for (const { id, users, ...about } of needs.store.owedDeletions()) await tellAll(needs, id, about, users);
 }

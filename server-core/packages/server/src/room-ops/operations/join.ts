@@ -19,7 +19,7 @@ import type { Store } from '../../store/index.ts';
 import { change, ok, type RoomOps, read, refuse } from '../context.ts';
 import { targetOf } from './target.ts';
 
-/** Newcomers of a group that hides its past read the journal from here on. */
+/** In a group that hides its past, a new member reads the journal from this position on. */
 function gkMarkJoin(room: RoomRecord, user: string, seq: number): void {
   if (room.gk && room.historyVisible === false) room.gkJoin = withEntry(room.gkJoin, user, seq);
 }
@@ -29,7 +29,7 @@ function enter(store: Pick<Store, 'seq' | 'saveRoom'>, room: RoomRecord, user: s
   store.saveRoom(addParticipant(room, user));
 }
 
-/** What an invitation shows of the room. `headR` is the newest post: a bot that was off reads on from there. */
+/** What an invitation shows of the room. From post number `headR` on, a bot that was off reads the journal. */
 const cardOf = (store: Pick<Store, 'channelHead'>, room: RoomRecord, user: string) => ({
   ...viewFor(room, user),
   headR: store.channelHead(room.id),

@@ -43,8 +43,8 @@ export function takeBelow(
 }
 
 /**
- * There is no such message, perhaps not yet: on a bad line a deletion may overtake it. So it is noted, and the message deleted
- * when it comes.
+ * Refuses to delete an unknown message, but notes the deletion. On a bad line it may arrive before its message, which
+ * is then deleted when it comes.
  */
 export function notThere(
   { store, storage, rules, intake }: RoomOpNeeds,
@@ -59,7 +59,7 @@ export function notThere(
   return refuse(404, text);
 }
 
-/** Whether the writer has deleted the message before it came. */
+/** Whether the author has deleted the message before it came. */
 export const wasDeleted = ({ store }: RoomOpNeeds, { room, me }: RoomOpContext, msgId: string): boolean =>
   store.isPurged(me, msgId, room.id, { roomId: room.id, from: me });
 
@@ -93,7 +93,7 @@ export const journalDelete: RoomOps = (needs) => {
       // Devices of the author and the last editor have copies of the text.
       for (const writer of new Set([from, editor]))
         if (writer && rules.isLocal(writer)) store.takeAway(writer, msgId, room.id);
-      // Everybody who had the key may have fetched the files to his homeserver, also somebody who has left since.
+      // Everybody who had the key may have the post's files on his homeserver, even if he has left the room since.
       const keyRoom = sk && sec ? secKeyRoom(room.id, sec) : room.id;
       const readers = room.gk ? store.channelKeyHolders(keyRoom, epoch) : [];
       const away = [from ?? [], readers].flat().filter((user) => !rules.isLocal(user));

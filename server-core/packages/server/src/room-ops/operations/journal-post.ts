@@ -40,7 +40,7 @@ function readPost({ room, params }: RoomOpContext): NewPost {
   return { ...sealed, msgId, sec, sk };
 }
 
-/** Owners of a section write there, also where the room itself doesn't let them. */
+/** Whether the user may post here. Owners of a section may write there, even if the room doesn't let them. */
 const mayPostIn = ({ room, me, params }: RoomOpContext): boolean =>
   canPost(room, me) || isSecOwner(room, asText(params.sec), me);
 
@@ -59,7 +59,7 @@ function sectionRefusal(room: RoomRecord, me: string, { sec, sk, epoch }: NewPos
     return refuse(403, 'В этой подпапке пишут только её владельцы', 'sec-owners');
   }
   const { keyEpoch: current = 1, keyStale } = section;
-  // A section that was opened still takes posts under its own key, which all have: former readers may not know yet.
+  // An opened section still takes posts under its own key. All have it, and some devices think it is still closed.
   if (secOpen(room, sec) && (!sk || epoch === current)) return null;
   if (keyStale) return refuse(409, 'Нужен новый ключ подпапки', 'sec-stale', { epoch: current });
   return sk && epoch === current
@@ -76,7 +76,7 @@ const fieldsOfPost = ({ epoch, ct, nonce, sec, sk }: NewPost): PostFields => ({
 
 export const journalPost: RoomOps = (needs) => {
   const { store, fanout, slowMode } = needs;
-  /** A repeated post names a section, and the stored one none: its first attempt was stored without. It is moved there. */
+  /** Moves a post into the section that its repetition names. The first attempt was stored without a section. */
   function repairSection({ room, after }: RoomOpContext, post: NewPost) {
     const { msgId } = post;
     const moved = store.editChannelPost(room.id, msgId, fieldsOfPost(post));
@@ -90,7 +90,7 @@ export const journalPost: RoomOps = (needs) => {
     const { room, me } = context;
     const { msgId } = repeat;
     const stored = store.getChannelPost(room.id, msgId, { withDeleted: true });
-    // A post that was moved or edited since stands where it belongs.
+    // Only a post as it first came may lack its section. One that was moved or edited since stands where it belongs.
     const lacksSection =
       stored !== null &&
       !stored.post.del &&

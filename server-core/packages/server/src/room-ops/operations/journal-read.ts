@@ -7,14 +7,14 @@ import { NOT_IN, ok, type RoomOpContext, type RoomOpResult, type RoomOps, read }
 
 const MAX_POSTS = 1000;
 const MAX_NUMBERS = 5000;
-/** For apps that ask for no page, and take the answer for the whole journal. Other homeservers take none above 25 MiB. */
+/** The most bytes for apps that ask for the whole journal at once. Other homeservers refuse more than 25 MiB. */
 const WHOLE_BYTES = 16 * 1024 * 1024;
 
-/** The store takes whole numbers only. */
+/** Reads a whole number that isn't negative, since the database takes no other. */
 const atLeast0 = (value: unknown): number =>
   Math.min(Number.MAX_SAFE_INTEGER, Math.max(0, Math.floor(Number(asText(value))) || 0));
 
-/** 0, or what is no number, gives the usual size. */
+/** The size of a page. A client that names 0 or no number gets the usual one. */
 const sizeOf = (limit: unknown, usual: number, max: number): number =>
   Math.min(max, atLeast0(limit) || usual);
 
@@ -50,7 +50,7 @@ export const journalRead: RoomOps = ({ store }) => {
     return ok({ r: true, ids, more: found.length > count, ...bounds(reader) });
   }
 
-  /** Deleted and hidden posts have an entry, too. So devices know that a missing number is a lost post. */
+  /** A page by post numbers. It names deleted and hidden posts too, so a missing number means a lost post. */
   function numberPage(reader: Reader): RoomOpResult {
     const { room, params, floor, canRead } = reader;
     const forward = params.afterR != null;

@@ -5,7 +5,7 @@ import { canReadSec, secKeyRoom, secOpen } from '../../sections/index.ts';
 import { change, NOT_IN, ok, type RoomOps } from '../context.ts';
 
 const ONLINE_ASKED = 10;
-/** Members elsewhere who are asked. Nobody here knows whether they are online. */
+/** How many members elsewhere are asked. This server doesn't know whether they are online. */
 const AWAY_ASKED = 5;
 /** Pause between two changes of the key. Clients give the new one also to those who get new account keys soon after. */
 const RENEW_EVERY_MS = 10 * 60_000;
@@ -36,12 +36,12 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
   'request-keys': change(({ room, me, isPart, params, after }) => {
     if (!isPart) return NOT_IN;
     function isLacking(keyed: Keyed): boolean {
-      // One change serves several participants, and may be under way.
+      // A key that was just changed isn't changed again: the change serves this participant too.
       if (params.renewed === true && !isRenewal(keyed, now())) return true;
       const { id, keyEpoch, keyStale } = keyed;
       if (keyStale) return false;
       const holders = store.channelKeyHolders(id === room.id ? id : secKeyRoom(room.id, id), keyEpoch || 1);
-      // Its maker is online, and may still be giving it to the others.
+      // A key that nobody else has is lacking, unless its maker is online and may still be handing it out.
       return holders.length < 2 && !holders.some((user) => user === me || live.isOpen(user));
     }
     if (markLacking(room, me, now(), isLacking)) store.saveRoom(room);
@@ -50,7 +50,7 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
       const others = room.members.filter((member) => member !== me && !asked.has(member));
       const online = others.filter((member) => rules.isLocal(member) && live.isOpen(member));
       const away = others.filter((member) => !rules.isLocal(member));
-      // Each request asks other members: the same few might all lack the key.
+      // Members are asked at random. The same few might all lack the key.
       for (const member of [...atRandom(online, ONLINE_ASKED), ...atRandom(away, AWAY_ASKED)])
         asked.add(member);
     }
@@ -58,7 +58,7 @@ export const keyRequestOps: RoomOps = ({ store, rules, live, events, now }) => (
 
     const request = { roomId: room.id, from: me };
     for (const holder of asked) {
-      // The request waits for people whose devices are off: in a queue here, or at their own homeserver.
+      // The request waits for people whose devices are off, either in a queue here or at their own homeserver.
       const kept = rules.isLocal(holder) ? { qid: store.pushKeyReq(holder, request) } : null;
       const event = { type: 'channel-keyreq' as const, ...request, ...kept };
       after(() => events.notifyUser(room, holder, event, { durable: true }));

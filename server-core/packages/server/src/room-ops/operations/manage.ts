@@ -15,7 +15,7 @@ import { change, fromModel, ok, type RoomOpContext, type RoomOperation, type Roo
 import { keepSecrets } from './room-keys.ts';
 import { targetOf } from './target.ts';
 
-/** Events for single users. They come before the room's new view. */
+/** Events for single users. These get them before the room's new view. */
 type Told = readonly (readonly [user: string, event: RealtimeFrame])[];
 
 export const manageOps: RoomOps = ({ store, events, registry, now }) => {

@@ -9,13 +9,13 @@ import { wasDeleted } from './journal-delete.ts';
 const MAX_REDELIVERED = 10;
 const AT_ONCE = 100;
 
-/** The id of the message in these envelopes. Empty when they carry several. */
+/** The id of the message that all envelopes carry. Empty when they carry several messages. */
 function messageIn(envelopes: readonly unknown[]): string {
   const [msgId = '', ...others] = new Set(envelopes.map((one) => asText(fieldsOf(one).msgId)));
   return others.length === 0 ? msgId : '';
 }
 
-/** Whether one lost message is sent again to one participant. */
+/** Whether the envelopes bring one participant a message again that he has lost. */
 function isRedelivery(envelopes: readonly unknown[]): boolean {
   const { to } = fieldsOf(envelopes[0]);
   return (
@@ -32,7 +32,7 @@ export const pairwiseSend: RoomOps = (needs) => ({
     const envelopes: readonly unknown[] = Array.isArray(params.envelopes) ? params.envelopes : [];
     const msgId = messageIn(envelopes);
     const isRepeat = isRedelivery(envelopes);
-    // Only a message that is sent again is for one member alone.
+    // Somebody who has left the group may still repeat a message for a member who has lost it.
     const [to, brought] = [asText(fieldsOf(envelopes[0]).to), isRepeat ? msgId : ''];
     const barred = whyBarred(store, room, { from: me, to, msgId: brought });
     if (barred) return refuse(403, barred.text, barred.code);

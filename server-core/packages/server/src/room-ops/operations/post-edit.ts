@@ -18,7 +18,7 @@ export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
     if (!found) return refuse(404, 'Пост не найден');
     const { from, sec, sk } = found.post;
     const author = authorOf(found.post);
-    // Who has left or was banned no longer changes what others read.
+    // Somebody who has left the room or was banned can't change any more what others read.
     if (!isPart || isBanned(room, me) || (author !== me && !canEditAny(room, me))) {
       return refuse(403, 'Править пост может автор, админ или назначенный редактор');
     }
@@ -31,7 +31,7 @@ export const postEditOps: RoomOps = ({ store, fanout, now }) => ({
     });
 
     const editedAt = Math.min(Number(params.editedAt) || now(), now() + CLOCKS_MS);
-    // Two devices of the author edited at once. The later text stays, in whatever order they came.
+    // The author has edited on two devices at once. The later text stays, in whatever order the edits arrive.
     if (from === me && editedAt < Math.min(found.post.editedAt ?? 0, now())) {
       return ok({ ok: true, seq: found.seq, msgId });
     }

@@ -50,7 +50,7 @@ function pictureOf(media: unknown): Picture | null {
   };
 }
 
-/** Null is the default background. */
+/** Reads a chat background. Null stands for the default one. */
 function backgroundOf(value: unknown, by: string, at: number): RoomBackground | null {
   if (!isFields(value) || !value.type) return null;
   const { type, id, dim } = value;

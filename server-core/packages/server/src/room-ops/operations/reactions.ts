@@ -22,8 +22,8 @@ import { seenPosts } from '../seen-posts.ts';
 const NO_POST = refuse(404, 'Публикация не найдена', 'post-gone');
 
 /**
- * Whether there is such a message, as far as this server knows. A group that encrypts for each member has no journal, and one
- * that got its journal later has older messages in histories only.
+ * Whether the room has this message, as far as this server knows. Groups that encrypt for each member have no journal,
+ * and messages from before a group's journal stand in histories only.
  */
 function hasPost(
   store: Pick<RoomOpNeeds['store'], 'getChannelPost' | 'isMessageKnown'>,
@@ -40,7 +40,7 @@ const postIdOf = ({ params: { msgId } }: RoomOpContext): string | null =>
   typeof msgId === 'string' && msgId && msgId.length <= ID_MAX ? msgId : null;
 
 export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
-  /** Users elsewhere take turns by their homeserver, which could make up any number of names. */
+  /** Waits for the reader's turn. Users of another homeserver share one, since it could make up any number. */
   function turnOfReader(me: string): Promise<void> {
     const { owner, isPeer } = payerOf(rules, me);
     const [name = me] = owner;
@@ -84,7 +84,7 @@ export const reactionOps: RoomOps = ({ store, rules, fanout }) => {
       return ok(summary);
     }),
 
-    /** The client has paid before it calls, so a full disk refuses nobody. The amount is what the client names. */
+    /** Adds a paid reaction, also on a full disk: the client has paid already. It says itself how much. */
     'channel-react-paid': change((context) => {
       const { room, me, isPart, params, after } = context;
       if (!room.paidReactionsEnabled)

@@ -18,13 +18,13 @@ import { isRenewal } from './key-requests.ts';
 
 const MAX_MISSING = 5000;
 
-/** Whether the room has had this epoch. Devices fetch all keys that they are given, useless ones as well. */
+/** Whether the room has had a key of this epoch. Devices would fetch any others for nothing. */
 const isOpened = (epoch: string, current: number): boolean =>
   /^[1-9]\d{0,14}$/.test(epoch) && Number(epoch) <= current;
 
 /**
- * Keeps the keys of a public channel, for newcomers who come while no admin is online. False for other rooms: no server may
- * know their keys.
+ * Keeps the keys of a public channel for people who join while no admin is online. False for other rooms, whose keys no
+ * server may know.
  */
 export function keepSecrets(store: RoomOpNeeds['store'], room: RoomRecord, secrets: unknown): boolean {
   if (room.type !== 'channel' || room.privacy !== 'public') return false;
@@ -38,7 +38,7 @@ export function keepSecrets(store: RoomOpNeeds['store'], room: RoomRecord, secre
 interface Circle {
   readonly sec?: string;
   readonly keyed: Pick<RoomRecord, 'keyEpoch' | 'keyStale' | 'renewedAt'>;
-  /** Whether the caller may hand out keys and change a stale one. Owner and admins always may. */
+  /** Whether the caller may hand out keys, and replace a stale one. The owner and admins always may. */
   readonly helps: boolean;
   readonly maxGrants: number;
 }
@@ -49,7 +49,7 @@ const wholeRoom = ({ room, isPart }: RoomOpContext): Circle => ({
   maxGrants: 1000,
 });
 
-/** The section that the caller names and may read. */
+/** The section that the caller names. Fails when he may not read it. */
 function namedSection({ room, me, params }: RoomOpContext): Circle {
   const keyed = typeof params.id === 'string' ? secById<SectionRecord>(room, params.id) : null;
   if (!keyed) throw new Refusal('Подпапка не найдена', { status: 404, code: 'sec-gone' });
@@ -80,7 +80,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { sec, keyRoom, epoch: current, isManager, helps, maxGrants } = open(context);
       if (!isManager && !helps) return refuse(403, 'Раздавать ключи канала может владелец или админ');
       const readers = new Set(sec || !isManager ? readersOf(room, sec) : []);
-      // An owner who hands the room over first gives the next owner the keys of sections.
+      // Before an owner hands the room over, he gives the keys of its sections to the next owner.
       const mayReceive = (user: string) =>
         readers.has(user) || (sec ? room.owner === me && takesPart(room, user) : isManager);
       const receivers: string[] = [];
@@ -102,7 +102,7 @@ const circleOps = ({ store, events, now }: RoomOpNeeds, circleOf: (context: Room
       const { room, params, save } = context;
       const { sec, keyed, epoch, isManager, helps } = open(context);
       const mayChange = isManager || (helps && keyed.keyStale);
-      // Somebody else has just changed the key. The caller uses that one.
+      // Somebody else has changed the key since the caller looked. The caller takes that key.
       const isLate = params.expect != null && Number(params.expect) !== epoch;
       if (isLate && (sec ? mayChange : helps && !isManager)) return ok({ ok: true, epoch, already: true });
       if (!mayChange) {

@@ -5,8 +5,8 @@ import { type Sealed, secById, secOpen } from '../../sections/index.ts';
 import { Refusal } from '../context.ts';
 
 /**
- * Refuses with `tooLarge` what can't be stored. A room's key of an epoch that the room never had is refused as well: each
- * reader's device would look for it in vain. `sk`: the text is sealed with a section's key, whose epoch `keyPlace` judges.
+ * Reads a sealed text. Refuses it when it is too large, or under a key that the room never had: each reader's device
+ * would look for that key in vain. With `sk` it is under a section's key, which `keyPlace` checks.
  */
 export function readSealed(
   { keyEpoch }: RoomRecord,
@@ -32,7 +32,7 @@ function hasPresentKey(room: RoomRecord, sec: string, { sk, epoch }: Fields, whi
   return isUsable && Boolean(sk) && Number(epoch) === (section.keyEpoch ?? 1);
 }
 
-/** Names the section whose key is wanted; null for the room's own key. */
+/** The refusal of a text under the wrong key. It names the section whose key is wanted; null for the room's own key. */
 const wrongSectionKey = (room: RoomRecord, sec: string | undefined) =>
   new Refusal('Подпапка закрыта: нужен её ключ текущей эпохи', {
     status: 409,
@@ -47,8 +47,8 @@ interface KeyPlace {
 }
 
 /**
- * Says which key opens a text in section `sec`. The section may have been closed or opened since the client looked. So the
- * client says which key it has used, and is refused when readers have another.
+ * Says which key opens a text in section `sec`. The section may have been closed or opened since the client looked, so
+ * a text under another key than its readers have is refused.
  */
 export function keyPlace(
   room: RoomRecord,

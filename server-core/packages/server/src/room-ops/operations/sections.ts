@@ -13,7 +13,7 @@ import { change, content, fromModel, ok, type RoomOpContext, type RoomOps, refus
 import { tellHomes } from './deletion-notice.ts';
 import { takeBelow } from './journal-delete.ts';
 
-/** A section's owner changes everything but these. */
+/** What a section's owner can't change. Only the room's owner and admins can. */
 const MANAGERS_ONLY = ['rule', 'owners', 'parentId'];
 
 const NOT_ALLOWED = refuse(403, 'Подпапками управляют владелец и админы');
@@ -26,7 +26,7 @@ export const sectionOps: RoomOps = (needs) => {
   const { store, now } = needs;
   const saved = ({ save }: RoomOpContext, reply: object = {}) => ok({ ok: true, ...reply, room: save() });
 
-  /** The posts of deleted sections become stubs that keep their numbers. */
+  /** Deletes the posts of deleted sections. Stubs keep their numbers. */
   function removed(context: RoomOpContext, deleted: string[]) {
     const { room, me } = context;
     const posts = store.deleteChannelPostsBySec(room.id, deleted);
