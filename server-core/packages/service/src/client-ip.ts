@@ -19,20 +19,20 @@ export function createClientIp(
   onlyHeader = '',
 ): (request: Pick<IncomingMessage, 'socket' | 'headers'>) => string {
   const named = trustedProxies.map(plainIpv4);
-  // A proxy on this machine may connect from either of its two addresses.
+  // A proxy on this machine may connect over IPv4 or IPv6, whichever address the operator has named.
   const trusted = new Set(
     named.some((address) => LOCAL_PROXY.includes(address)) ? [...named, ...LOCAL_PROXY] : named,
   );
-  // Clients can write other headers than the chosen one themselves. Only `x-forwarded-for` still counts, for a proxy that
-  // doesn't set the chosen one: else all its clients would share an address.
+  // Clients can write other headers than the chosen one themselves. Only `x-forwarded-for` still counts: otherwise all
+  // clients of a proxy that doesn't set the chosen header would share one address.
   const headers = onlyHeader ? [onlyHeader.toLowerCase(), 'x-forwarded-for'] : HEADERS;
   return (request) => {
     const peer = plainIpv4(request.socket.remoteAddress ?? '');
     if (!trusted.has(peer)) return peer;
     for (const name of headers) {
       const addresses = addressesIn(request.headers[name]);
-      // Each proxy appends the address that it saw. Whatever stands before the last untrusted one is the client's own
-      // claim.
+      // Each proxy appends the address from which it was called. What stands before the last untrusted address may be
+      // invented by the client.
       const seen = addresses.findLast((address) => !trusted.has(address)) ?? addresses[0];
       if (seen) return seen;
     }

@@ -26,8 +26,8 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   /** `(arrival) => new ServiceRequest(arrival)`, or the program's own subclass. */
   readonly request: (arrival: Arrival) => Request;
   /**
-   * Decides before the route runs: returns a refusal, or null to let the request in. `access` is the route's own; for an
-   * unknown method that of the path's `group`; else undefined. Without `admit` every route is open.
+   * Decides before the route runs: returns a refusal, or null to let the request in. `access` is that of the route, or
+   * of the path's `group` if the method is unknown. Without `admit` every route is open.
    */
   readonly admit?: (request: Request, access: Access | undefined) => Reply | null | Promise<Reply | null>;
   /** Called with the status of every answered request. A reply that the route wrote itself counts as 200. */
@@ -40,7 +40,7 @@ export interface HandlerOptions<Request extends ServiceRequest, Access> {
   readonly explain?: (error: unknown) => string;
   /** Finds the caller's address behind a proxy; made by `createClientIp`. */
   readonly clientIp?: (request: IncomingMessage) => string;
-  /** Whether the program has pages under a public name, and takes requests from them. By default it has none. */
+  /** Whether the program has pages under this public name. Then it takes requests from them. By default it has none. */
   readonly isOwnName?: (name: string) => boolean;
   readonly log?: (line: string) => void;
 }

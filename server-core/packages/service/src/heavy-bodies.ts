@@ -27,7 +27,7 @@ export function createHeavyBodies() {
   const useful = new BoundedMap<string, true>({ max: MAX_NETWORKS, ttlMs: DAY_MS });
 
   return {
-    /** For bodies that are read only once memory has room for them. A place is a megabyte. */
+    /** A line for bodies that are read only once memory has room for them. Each place in it is a megabyte. */
     inRoom: createTurns({ places: memory.room / MIB }),
 
     /** `proved` is to be called when the body was useful, such as by a valid signature. */

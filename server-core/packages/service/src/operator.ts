@@ -7,15 +7,15 @@ import { roadOf } from './packet.ts';
 const FORWARDED = /^(?:forwarded|via|x-real-ip|x-client-ip|cf-connecting-ip|x-forwarded-.*)$/;
 
 /**
- * A loopback address alone proves nothing. A proxy on this machine also connects from there, for the whole world, and so
- * does the operator's browser for a stranger's page whose domain leads to this machine.
+ * Whether the operator at this machine asks. A loopback address alone doesn't prove it: a proxy here also connects from
+ * there, for the whole world. So does the operator's browser for a stranger's page whose domain leads to this machine.
  */
 export function isLocalOperator(
   request: Pick<IncomingMessage, 'socket' | 'headers' | 'httpVersion'>,
 ): boolean {
   const { socket, headers, httpVersion } = request;
   if (roadOf(request) !== null || !isLoopback(socket.remoteAddress ?? '')) return false;
-  // A proxy without settings adds no header, but many of those still speak HTTP/1.0.
+  // A proxy that was never set up adds no header, but many of those still speak HTTP/1.0.
   if (httpVersion === '1.0' || Object.keys(headers).some((name) => FORWARDED.test(name))) return false;
   const { host = '', origin } = headers;
   if (!isOwnUrl(`http://${host}`)) return false;

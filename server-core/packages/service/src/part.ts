@@ -77,7 +77,7 @@ export async function closeParts(parts: readonly Ends[], log: Log): Promise<void
   for (const { close } of parts.toReversed()) await within(CLOSE_MS, attempt(close, log));
 }
 
-/** For a program that fails while it still puts its parts together. */
+/** Ends the parts of a program that fails before all of them are put together. */
 export async function endParts(parts: readonly Ends[], log: Log): Promise<void> {
   stopParts(parts, log);
   await closeParts(parts, log);

@@ -76,7 +76,7 @@ const isAboutPort = (error: unknown): boolean =>
   ['EADDRINUSE', 'EACCES'].includes(String(error.code)) &&
   'port' in error;
 
-/** The cause in plain words, for errors that the system or SQLite describes only in technical ones. */
+/** The cause in plain words, for errors that the system or SQLite describes only in technical terms. */
 function causeOf(error: unknown): string {
   if (isDiskFull(error)) return 'на диске нет места: ';
   return isDatabaseBroken(error) ? 'База данных не открывается: ' : '';

@@ -17,9 +17,12 @@ const RAW_LIMIT = 16 * 1024 * 1024;
 const SHORT_BYTES = 8 * 1024;
 /** A raw body takes up to twice its size in memory: in pieces and as a whole. */
 const RAW_TIMES = 2;
-/** How long an arriving body keeps one place in memory; two it keeps half as long. It is read on without them. */
+/**
+ * How long an arriving body may keep a megabyte of memory reserved. The more it reserves, the shorter the time. After
+ * that it is read on without a reserve.
+ */
 const ROOM_MS = 120_000;
-/** How much an arriving body must gain, and in what time. A slower one loses its places in memory. */
+/** How many bytes of an arriving body must come in each period. A slower body loses its reserved memory. */
 const LOOK = { everyMs: 2000, bytes: 32 * 1024 };
 const TOO_LARGE = 'Слишком большой запрос';
 
@@ -46,7 +49,10 @@ export class ServiceRequest {
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
   #body: Fields | undefined;
-  /** To be called once the caller is known or his request was useful. Then his network's large bodies wait less. */
+  /**
+   * To be called once the caller is known or the request was useful. Then large bodies from the caller's network wait
+   * less.
+   */
   proved: () => void = NOTHING_TO_PROVE;
 
   constructor(arrival: Arrival) {
@@ -63,7 +69,7 @@ export class ServiceRequest {
     return this.url.searchParams;
   }
 
-  /** Where the caller is, seen through the proxies that the program trusts. */
+  /** The caller's IP address, also behind proxies that the program trusts. */
   get address(): string {
     return this.#arrival.clientIp(this.req);
   }
@@ -76,7 +82,7 @@ export class ServiceRequest {
   /** The user whose login came with the request, where the program has users. */
   readonly auth = (): string | null => null;
 
-  /** The user or network to whose share the request counts: of memory, connections and time of the event loop. */
+  /** The user or network whose share of memory, connections and time the request uses. */
   owner(): Owner {
     const userId = this.auth();
     return userId ? [userId] : networkOf(this.address);
@@ -112,7 +118,7 @@ export class ServiceRequest {
         bytes = Buffer.alloc(0);
       });
     try {
-      // Packets from mailboxes and frames need no line: they come one after the other anyway.
+      // Packets from mailboxes and frames needn't wait in line here, since they come one after the other anyway.
       if (!isHeavy || this.isKnown || roadOf(this.req) !== null) {
         if (hasTurn) await this.firstTurn();
         return isEmpty ? {} : parse();
@@ -149,7 +155,7 @@ export class ServiceRequest {
   /** Reads a chunk of the drive once memory has room for it. Many chunks come at once, and their senders wait. */
   readonly bodyInTurn = (limit: number): Promise<Buffer> => {
     const bytes = Math.min(limit, Number(this.req.headers['content-length'] ?? limit));
-    // The sender of a short body gives up sooner. So each waits only for bodies of its own length, and the shortest for
+    // The sender of a short body gives up sooner. So a body waits only for others of its length, and a short one for
     // none.
     if (bytes < HEAVY_BYTES) return this.rawBody(limit);
     const places = Math.round((RAW_TIMES * bytes) / MIB) || 1;
@@ -182,7 +188,7 @@ export class ServiceRequest {
   readonly holds = (bytes: number): void => {
     if (!this.#held) {
       if (bytes < NOTABLE_BYTES) return;
-      // Packets from mailboxes and frames have limits of their own, so they don't count as a stranger's.
+      // Packets from mailboxes and frames don't count as a stranger's, since they have limits of their own.
       const isKnown = this.isKnown || roadOf(this.req) !== null;
       const held = holdMemory(isKnown ? 'users' : 'strangers', this.owner(), () => this.res.destroy());
       this.res.once('close', () => held.end());

@@ -12,8 +12,8 @@ export interface Route<Request, Access = 'open'> {
   /** True: a request with a wrong method is refused only after the caller's access has been checked. */
   readonly group?: boolean;
   /**
-   * The route answers a short body without waiting for a turn, since its work is shorter than a turn. If there turns out
-   * to be more to do, the route waits for `firstTurn` itself.
+   * The route answers a short body without waiting for a turn, since its work is shorter than a turn. If more work
+   * turns up, the route waits for `firstTurn` itself.
    */
   readonly isShort?: boolean;
   /** Pages of any website may call the route. It must not trust a caller for his address. */

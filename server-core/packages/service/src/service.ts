@@ -112,7 +112,7 @@ function createEnd(
   parts: readonly Pick<Part<never, never>, 'stop' | 'close'>[],
   log: (line: string) => void,
 ): Pick<Service, 'closeAll' | 'closed'> {
-  // Without an open port no server has to close. The parts are still in use then, until `closeAll` is called.
+  // Without an open port no server has to close. The program still uses its parts then, until `closeAll` is called.
   const asked = Promise.withResolvers<void>();
   const ended = servers.map((server) => new Promise((done) => server.once('close', done)));
   const closed = Promise.all([asked.promise, ...ended]).then(() => closeParts(parts, log));

@@ -6,7 +6,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
-/** How long work goes on before it pauses. A message needs several turns of the event loop, and waits in each. */
+/**
+ * How long work goes on before it pauses. A message needs several turns of the event loop, and may wait so long in
+ * each.
+ */
 const WORK_MS = 2;
 /** How many turns the event loop makes for everything else in a pause. It accepts one new connection in each. */
 const TURNS_BETWEEN = 16;
@@ -41,15 +44,15 @@ export const turnOf = createLine();
 const ofAddresses = createLine();
 
 /**
- * The turn of a caller who is not signed in. Such callers wait only for each other, not for users. Behind an address may
- * be a whole school, so each `kind` of request counts by itself: a flood of one kind keeps nobody there from signing in.
+ * The turn of a caller who is not signed in. Such callers wait only for each other, not for users. A whole school may
+ * share an address, so each `kind` of request counts by itself: a flood of one kind keeps nobody there from signing in.
  */
 export const turnOfAddress = (address: string, kind = ''): Promise<void> =>
   ofAddresses([...networkOf(address), kind]);
 
 /**
- * The turn for telling members what happens in their room. It waits for no readers, and they don't wait for it. The owner
- * is the room's owner and then the room, so that a user with thousands of rooms gets no more time than others.
+ * The turn for telling members what happens in their room. Readers of rooms wait in another line. The owner is the
+ * room's owner and then the room, so that a user with thousands of rooms gets no more time than others.
  */
 export const turnOfRoom = createLine();
 
@@ -68,7 +71,7 @@ function theNextTurn(): Promise<void> {
   return next;
 }
 
-/** Every request waits for this before anything is done, and mostly begins at once. */
+/** Every request waits for this first. Mostly it begins at once. */
 export const shortTurnOf = (owner: Owner): Promise<void> =>
   new Promise((goOn) => {
     void inShortTurn(owner, () => {

@@ -37,7 +37,10 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   readonly admitWithinMs?: number | undefined;
   /** Finds the caller's address behind a proxy; made by `createClientIp`. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
-  /** The user, if the request names him. He then waits for his own turn, and not for a school that shares his address. */
+  /**
+   * The user, if the request names one. Then the connection needn't wait for others from the same address, such as a
+   * school.
+   */
   readonly userOf?: (request: IncomingMessage) => string | undefined;
   readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
 }
@@ -46,8 +49,8 @@ export interface Guest {
   /** The caller's IP address, also when he comes through a proxy. */
   readonly address: string;
   /**
-   * Lets a caller stay who has shown who he is. To be called in the turn in which his message came. With `maxBytes` his
-   * messages stay short until a later call without it. The connection counts for `user`, or else for the caller's
+   * Lets a caller stay who has shown who he is. To be called in the turn in which his message came. `maxBytes` keeps
+   * his messages short until a later call without it. The connection counts for `user`, or else for the caller's
    * network.
    */
   admit(as?: { readonly maxBytes?: number; readonly user?: Owner }): void;
@@ -73,7 +76,7 @@ class Place implements Guest {
   /** The longest message that the caller may begin. */
   maxBytes = MAX_BEFORE_ADMITTED;
   deadline: NodeJS.Timeout | undefined;
-  /** The bytes received since the last whole message, or since the start until the caller is admitted. */
+  /** The bytes of the message that is still arriving. Until the caller is admitted, all bytes since the start. */
   unfinished = 0;
   hasFinished = false;
   /** Whether something has come since the last `probe`. */
@@ -118,7 +121,7 @@ export function createSocketDoor<Socket extends typeof WebSocket>({
   const sockets = new Set<InstanceType<Socket>>();
   const wss = new WebSocketServer({
     noServer: true,
-    // This option would add a listener to every connection.
+    // Turned off, since it would add a listener to every connection.
     clientTracking: false,
     WebSocket: SocketClass,
     maxPayload: maxMessageBytes,

@@ -3,7 +3,7 @@ import { AppError } from '@tarvesk/basics';
 import { asText, type Fields } from '@tarvesk/wire';
 import type { Services } from '../services.ts';
 
-/** Characters of a transfer's note. Both wallets keep up to 200 entries with theirs. */
+/** The most characters of a transfer's note. Each wallet keeps up to 200 entries with their notes. */
 const MAX_NOTE = 1000;
 
 function amountOf(value: unknown): number {

@@ -9,7 +9,7 @@ const COPY = {
   msgId: String,
   at: num,
   ver: num,
-  /** The number of the last change. The whole homeserver counts together. */
+  /** The number of the copy's last change, from the counter that the whole homeserver shares. */
   useq: num,
 };
 const toCopy = reading(COPY);
@@ -17,7 +17,7 @@ const toChange = reading({
   chat: String,
   del: (mark) => mark === 1,
   ...COPY,
-  /** Sealed with the account's key. Empty when the message was deleted. */
+  /** The message, sealed with the account's key. Empty once it was deleted. */
   blob: text,
 });
 type ArchiveChange = ReturnType<typeof toChange>;
@@ -48,7 +48,7 @@ export function archiveOps(core: StoreCore) {
   });
 
   return {
-    /** A deleted message never comes back, and an older version never replaces a newer one. */
+    /** Stores copies. A deleted message isn't stored again, and an older version never replaces a newer one. */
     archivePut(userId: string, items: readonly NewArchiveCopy[]): { n: number; bytes: number } {
       return core._tx(() => {
         let n = 0;
@@ -84,7 +84,7 @@ export function archiveOps(core: StoreCore) {
       }
     },
 
-    /** Each deletion gets a number of its own, so that the other devices hear of it. */
+    /** Marks messages as deleted. Each mark has a number of its own, so that the account's other devices hear of it. */
     archiveForget(userId: string, chat: string, msgIds: readonly string[]): number {
       const now = core.now();
       const forget = (id: string) =>
@@ -115,8 +115,8 @@ export function archiveOps(core: StoreCore) {
     },
 
     /**
-     * A page of a chat, newest messages first. Clients ask for the next page by the last time on this one. So all
-     * messages of that moment are on this page, even when it becomes longer.
+     * A page of a chat, newest messages first. Clients ask for the next page by the time of the last message. So all
+     * messages of that moment are on one page, however many.
      */
     archivePage(
       userId: string,
@@ -124,13 +124,13 @@ export function archiveOps(core: StoreCore) {
       before = 0,
       limit = 100,
     ): { items: Iterable<ArchiveCopy>; more: boolean } {
-      // Without this index SQLite would read the whole chat to find the rest of a moment.
+      // Without this index SQLite would read the whole chat to find the messages of one moment.
       const live = sql`SELECT ${toCopy.names} FROM archive INDEXED BY idx_arch_c
         WHERE userId = ${userId} AND chat = ${chat} AND del = 0`;
       const first = core._all`${live} AND at <= ${(safePosition(before) || Number.POSITIVE_INFINITY) - 1}
         ORDER BY at DESC, msgId DESC LIMIT ${limit} + 0`;
       const more = first.length === limit;
-      /** Reads the rest of the last moment in steps: imported messages may all have the same time. */
+      /** Adds all messages of the page's last moment, in steps: imported ones may all have the same time. */
       function* items(): Generator<ArchiveCopy> {
         for (let rows = first; rows.length > 0; ) {
           yield* rows.map((row) => toLazyCopy(userId, chat, row));

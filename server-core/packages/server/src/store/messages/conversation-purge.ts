@@ -12,9 +12,11 @@ import { stretches } from './stretches.ts';
 export interface ConversationPurge {
   readonly peer: string | null;
   readonly msgIds: readonly string[];
-  /** Numbers of direct messages to erase, of any chat. Empty when the peer has asked for the purge. */
+  /**
+   * The history numbers of direct messages to erase, of any chat. They don't count when the peer asks for the purge.
+   */
   readonly seqs: readonly number[];
-  /** Set when the peer has asked for the purge: then nothing of another chat goes. */
+  /** Set when the peer asks for the purge. Then no message of another chat is erased. */
   readonly strict: boolean;
   /** The numbers of the chat's last messages, as `thinConversation` gives them. */
   readonly rows: readonly number[];
@@ -57,8 +59,8 @@ export function purgeConversation(
    */
   function eraseListed(ids: readonly string[]): void {
     if (!peer) return void erase(listed(userId, ids), ids);
-    // Older copies for the user's own devices name no chat. They go when the user asks for it, but not when the peer
-    // does.
+    // Older copies for the user's own devices don't name their chat. They are erased when the user asks for the purge,
+    // but not when the peer does.
     const ofChat = strict ? inChat(peer) : sql`(${inChat(peer)} OR ${inChat(userId)})`;
     erase(sql`${listed(userId, ids)} AND ${ofChat}`);
     const held = new Set(core._texts`SELECT msgId ${listed(userId, ids)}`);
@@ -89,7 +91,7 @@ const ROWS_A_STEP = 50;
 
 /**
  * Erases a long chat up to its last few hundred messages, a few at a time: all at once would hold up everybody for
- * seconds. Each step gives the ids of the erased messages, and the end the numbers of the rest.
+ * seconds. Each step gives the ids of the erased messages. At the end the numbers of the remaining ones are returned.
  */
 export function* thinConversation(
   core: StoreCore,

@@ -27,8 +27,8 @@ export const IS_KEY_REQUEST = `(${member('envelope', 'kind')}) IS 'ek-request'`;
 export const IS_KEY_SHARE = `(${member('envelope', 'kind')}) IS 'ek-share'`;
 
 /**
- * The chat of a copy, from its holder's side: the room, or the other person. A copy for own devices that names neither belongs to
- * the user's own chat: Favourites, or what older devices wrote to groups.
+ * The chat of a copy, as the user sees it who holds it: the room, or the other person. A copy for own devices that
+ * names neither belongs to the user's own chat: Favourites, or what older devices wrote to groups.
  */
 export const chatOf = (
   userId: string,
@@ -44,21 +44,21 @@ export const inChat = (chat: string): Sql =>
     : sql`substr(${raw(CHAT)}, instr(${raw(CHAT)}, ':') + 1) = ${chat}`;
 
 /**
- * Selects the copies of one message by sender and room as well: senders choose the ids, and another message may have the same.
- * Copies for the sender's own devices carry no room.
+ * Selects the copies of one message. Senders choose the ids, and another message may have the same, so sender and room
+ * are compared as well. Copies for the sender's own devices name no room.
  */
 export const sameMessage = (sender: string | null | undefined, roomId: string | null | undefined): Sql =>
   sql`${raw(KNOWN_SENDER)} IS ${sender ?? null} AND (roomId IS ${roomId || null} OR ${raw(IS_OWN_COPY)})`;
 
 /**
- * Selects the user's copies that certainly belong to the chat with a peer. Keys that the peer has given are left out: they also
- * open later messages, and texts in groups.
+ * Selects the user's copies that certainly belong to the chat with a peer. Keys that the peer has sent are left out,
+ * since they also open later messages, and texts in groups.
  */
 export const ofPeer = (userId: string, peer: string): Sql =>
   sql`userId = ${userId} AND roomId IS NULL AND ((${raw(SENDER)}) = ${peer} OR (${raw(CHAT_PEER)}) = ${peer})
     AND NOT ${raw(IS_KEY_SHARE)}`;
 
-/** Selects the same and the user's own copies that name no chat: they may belong to any. */
+/** Selects all copies of the chat with a peer, and the user's own copies that name no chat: these may belong to any. */
 export const maybeOfPeer = (userId: string, peer: string | null): Sql =>
   sql`userId = ${userId} AND roomId IS NULL AND ((${raw(SENDER)}) = ${peer} OR (${raw(CHAT_PEER)}) = ${peer}
     OR ((${raw(SENDER)}) = ${userId} AND (${raw(CHAT_PEER)}) IS NULL))`;

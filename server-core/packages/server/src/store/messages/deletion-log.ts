@@ -6,7 +6,7 @@ import { pageSize } from '../database/limits.ts';
 const toEntry = reading({
   id: num,
   at: num,
-  /** Null when the homeserver has deleted something by itself. */
+  /** The user who has deleted something. Null when the homeserver did it by itself. */
   userId: textOrNull,
   kind: String,
   target: textOrNull,

@@ -52,7 +52,7 @@ export function dmRetentionOps(core: StoreCore) {
 
     /**
      * While a period is on, only its owner may change it. What the peer has chosen meanwhile holds once it is off. A
-     * change may have waited for this homeserver: then a newer one stays.
+     * change that arrives late doesn't replace a newer one.
      */
     setDmRetention(
       userId: string,
@@ -75,7 +75,7 @@ export function dmRetentionOps(core: StoreCore) {
         ttl: isOthers ? stored.ttl : text(row?.other),
       };
       const [first, second] = comesFirst(other, wish) ? [other, wish] : [wish, other];
-      // Devices ignore a change that is older than the one they know.
+      // Devices ignore a change that is older than the one they know, so the time never goes back.
       const current = {
         ttl: first.ttl,
         owner: first.ttl ? first.by : null,

@@ -7,8 +7,8 @@ export const member = (column: string, name: string): string =>
   `CASE WHEN json_valid(${column}) THEN ${column} ->> '$.${name}' END`;
 
 export const SENDER = member('envelope', 'from');
-/** The sender of a row that was found by a message's id, read from the index: anybody may have sent megabytes under that id. */
+/** The sender of a row that was found by a message id. It comes from an index, since the message may have megabytes. */
 export const KNOWN_SENDER = `(SELECT ${SENDER} FROM history AS known INDEXED BY idx_hist_chats
   WHERE known.userId = history.userId AND known.seq = history.seq)`;
-/** The peer of the chat that a copy for own devices belongs to. */
+/** The person to whom the user wrote, in a copy for the user's own devices. */
 export const CHAT_PEER = member('envelope', 'sp');

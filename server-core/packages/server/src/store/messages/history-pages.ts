@@ -11,7 +11,7 @@ import { stretches } from './stretches.ts';
 
 interface PageRequest {
   peer?: string | null;
-  /** The room to read; counts before `peer`. */
+  /** The room to read. When it is given, `peer` doesn't count. */
   roomId?: string | null;
   before?: number;
   after?: number;
@@ -44,8 +44,8 @@ interface Chat {
   readonly userId: string;
   readonly deviceId: string | null | undefined;
   /**
-   * What the page is put together from. Own copies of older clients name no chat: each page takes those along, and the client
-   * picks.
+   * The queries that together give the chat's messages. Copies for own devices from older clients name no chat: each
+   * page has them, and the client picks those of its chat.
    */
   readonly parts: readonly Sql[];
 }
@@ -64,11 +64,11 @@ function chatRows(
 
 const POSITION = 'seq, at, roomId, msgId, toDevice';
 
-/** The form of a message id that could also be read as a number. */
+/** A message id may look like a history number. Ids have this form, and numbers are shorter. */
 const MESSAGE_ID = /^[0-9a-f]{16}$/i;
 
 export function historyPageOps(core: StoreCore) {
-  /** An envelope is read only when somebody looks at it: a page can hold hundreds of many MiB each. */
+  /** The envelope is read only when it is used: a page may have hundreds of them, with many MiB each. */
   const toLazyEntry = (row: Row): HistoryEntry => ({
     ...toEntry(row),
     get envelope() {
@@ -77,7 +77,10 @@ export function historyPageOps(core: StoreCore) {
     },
   });
 
-  /** Gives the rows from the nearest on. Each part of a chat has an index, and they are merged along those. */
+  /**
+   * Gives the chat's rows between two numbers, the newest first for '<'. SQLite merges the chat's queries, each along
+   * an index of its own.
+   */
   function rowsBetween(
     { deviceId, parts }: Chat,
     [low, high]: readonly [number, number],
@@ -155,8 +158,8 @@ export function historyPageOps(core: StoreCore) {
     },
 
     /**
-     * The people who have written to the user in direct chats, the latest first. "LIMIT -1" keeps SQLite from reading
-     * the envelopes.
+     * The people who have written to the user in direct chats, the latest first. With "LIMIT -1" SQLite reads only the
+     * index, and not the messages.
      */
     async dmPeers(userId: string): Promise<DmPeer[]> {
       const peers = new Map<string, DmPeer>();

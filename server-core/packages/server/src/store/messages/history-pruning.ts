@@ -22,17 +22,18 @@ interface Copy {
 }
 
 const ROWS_A_STEP = 500;
-/** Requests wait while a step runs, and each deletion changes pages all over the indexes. */
+/** A step deletes few copies, since all requests wait for it, and each deletion changes pages all over the indexes. */
 const DELETIONS_A_STEP = 50;
 const ROOMS_A_STEP = 100;
 
 /**
- * Each operation gives the number of copies that a step deleted. After each step it reads the periods again: who switches
- * auto-delete off keeps what is still there.
+ * Each operation gives the number of copies that a step deleted. It reads the periods again for each step, so that a
+ * user who switches auto-delete off keeps what is still there.
  */
 export function historyPruningOps(core: StoreCore) {
   /**
-   * Deletes copies and notes their ids in one transaction: after a crash a late retry could bring back a message without a note.
+   * Deletes copies and notes their ids in one transaction. A message that was deleted without a note could come back
+   * when its sender tries again.
    */
   function remove(copies: readonly Copy[], journalFor?: string): number {
     if (copies.length === 0) return 0;
@@ -57,11 +58,11 @@ export function historyPruningOps(core: StoreCore) {
       if (++read % ROWS_A_STEP === 0) yield 0;
     }
     if (shortestMs === Infinity) return;
-    /** Chats in which nothing more is to be deleted: they have no period, or the first message inside it was reached. */
+    /** Chats without a period, and those of which a message was reached that is young enough to stay. */
     const done = new Set<string>();
     for (let after = 0; ; ) {
       const now = core.now();
-      // The index alone is read, since most rows belong to other chats.
+      // Only the index is read, since most rows are of rooms, or of chats without a period.
       const rows = core._all`SELECT seq, roomId IS NOT NULL AS inRoom, (${raw(SENDER)}) AS sender,
           (${raw(CHAT_PEER)}) AS peer
         FROM history INDEXED BY idx_hist_chats WHERE userId = ${userId} AND seq > ${after}
@@ -84,7 +85,7 @@ export function historyPruningOps(core: StoreCore) {
         // Keys of the peer stay, since they also open later messages.
         if (copy.isKey) continue;
         if (copy.at < cutoff) expired.push({ ...copy, peer });
-        // A time in the future is wrong, and says nothing about the messages that follow.
+        // If the message's time lies in the future, it is wrong, and later messages may still be due.
         else if (copy.at <= now) done.add(peer);
       }
       const { at: reached } = copyAt(after);
@@ -93,7 +94,10 @@ export function historyPruningOps(core: StoreCore) {
     }
   }
 
-  /** Looks at the room's oldest copy. The record of a large room is long to read, and most rooms have nothing to delete. */
+  /**
+   * Whether the user's oldest copy of a room may be due. Most rooms have nothing to delete, and reading the record of a
+   * large one takes long.
+   */
   function isDue(userId: string, roomId: string, seconds: number | undefined): boolean {
     if (seconds === undefined) return false;
     const at = core._number`SELECT at FROM history INDEXED BY idx_hist_room
@@ -127,10 +131,7 @@ export function historyPruningOps(core: StoreCore) {
     }
   }
 
-  /**
-   * Whether the copy is a request for a key, or a key that its device has by now. Also one for a device that is no longer the
-   * user's.
-   */
+  /** Whether the copy is a request for a key, a key that its device has received, or one for a device that is gone. */
   const isSpentKey = (seq: number): boolean =>
     core._has`SELECT 1 FROM history WHERE seq = ${seq} AND (${raw(IS_KEY_REQUEST)} OR (${raw(IS_KEY_SHARE)} AND (
       seq <= (SELECT pos FROM cursors WHERE userId = history.userId AND deviceId = history.toDevice AND kind = 'ack')
@@ -138,9 +139,7 @@ export function historyPruningOps(core: StoreCore) {
         SELECT 1 FROM devices WHERE userId = history.userId AND deviceId = history.toDevice AND revoked = 0))))`;
 
   return {
-    /**
-     * Deletes copies with keys that nobody needs any more. Goes on where the last pass ended, so that each row is looked at once.
-     */
+    /** Deletes copies with keys that nobody needs any more. Each run goes on where the last one ended. */
     *pruneKeys(): Generator<number> {
       for (;;) {
         const now = core.now();
@@ -152,7 +151,7 @@ export function historyPruningOps(core: StoreCore) {
           const isRecent = num(at) > now - LONGEST_OFF_MS && num(at) <= now;
           if (isRecent || spent.length === DELETIONS_A_STEP) break;
           reached = num(seq);
-          // Clients begin the ids of all envelopes with keys with `ek`: the others need not be read.
+          // The ids of all envelopes with keys begin with `ek`, so the others need not be read.
           const mayBeKey = textOrNull(msgId)?.startsWith('ek');
           if (mayBeKey && isSpentKey(reached)) spent.push({ seq: reached, at: num(at), msgId: null });
         }

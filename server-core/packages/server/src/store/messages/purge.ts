@@ -38,9 +38,7 @@ export function purgeOps(core: StoreCore) {
   return {
     /**
      * Erases messages of a user: those of the chat with `peer`, and those that are listed by id or number.
-     *
-     * `strict` means that the peer has asked for it: then nothing of another chat goes. `rows` are the last messages of
-     * the chat, as `thinConversation` gives them. `before` are the ids that earlier steps have erased.
+     * `ConversationPurge` describes the options.
      */
     deleteConversation(
       userId: string,
@@ -57,7 +55,7 @@ export function purgeOps(core: StoreCore) {
       return core._tx(() => {
         const purge = { peer, msgIds, seqs, strict, rows, before, isLast };
         const erased = purgeConversation(core, userId, purge);
-        // A time-locked text waits here to be opened later. The peer has erased the message to which it belongs.
+        // The peer has erased these messages. Time-locked texts that belong to them wait here, and must not be sent.
         if (strict) forgetLocked(core, userId, erased.msgIds, peer);
         return erased;
       });
@@ -84,8 +82,8 @@ export function purgeOps(core: StoreCore) {
         core._run`DELETE FROM history INDEXED BY idx_hist_msg WHERE msgId = ${own} ${mine}`;
         core._run`DELETE FROM history INDEXED BY idx_hist_msg
           WHERE msgId > ${edits} AND msgId < ${`${edits}~`} ${mine}`;
-        // A device may be switched off after it has heard of the deletion. It would take a waiting edit for a new
-        // message.
+        // An edit that waits for a device goes too. The device may already have deleted the message, and would show the
+        // edit as a new one.
         core._run`DELETE FROM queues WHERE id IN (
           SELECT id FROM (${waitingEdits(userId, msgId)}) WHERE msgId = ${msgId} AND ${inChat(chat)} ${by})`;
         journalPurged(core, userId, [msgId], byAuthor(chat, author));
@@ -98,8 +96,8 @@ export function purgeOps(core: StoreCore) {
     },
 
     /**
-     * Notes that messages were deleted for everyone, and deletes scheduled messages with these ids. Gives how many of
-     * those there were.
+     * Notes that messages were deleted for everyone, and deletes scheduled messages with these ids. Gives the number of
+     * deleted scheduled messages.
      */
     markPurged(userId: string, msgIds: readonly unknown[], chat: string | null = null): number {
       journalPurged(core, userId, msgIds, chat);

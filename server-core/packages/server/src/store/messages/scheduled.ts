@@ -21,7 +21,7 @@ const toItem = reading(ITEM);
 export const toScheduled = reading({
   ...ITEM,
   userId: text,
-  /** Encrypted by the client, one for each device of the recipients. */
+  /** The messages as the client has encrypted them, one for each device of the recipients. */
   envelopes: readList<Envelope>,
   tries: num,
   lastTry: num,
@@ -85,8 +85,9 @@ export function scheduledOps(core: StoreCore) {
       core._run`DELETE FROM scheduled WHERE id = ${id} AND userId = ${userId} AND mode <> ${SENDING}` > 0,
 
     /**
-     * Deletes the scheduled messages of an erased chat. Time-locked texts go only with `locked`: without it the peer
-     * still sees that they wait. When the peer has erased the chat, `until` says when, and later messages stay.
+     * Deletes the scheduled messages of an erased chat. Time-locked texts are only deleted with `locked`: if the peer
+     * keeps the chat, the peer still sees that they wait. `until` is the time at which the peer has erased the chat,
+     * and later messages stay.
      */
     forgetScheduled(
       userId: string,
@@ -127,8 +128,8 @@ export function scheduledOps(core: StoreCore) {
     },
 
     /**
-     * Deletes messages that could not be sent for so long. The time counts from when they were due: a time-locked text
-     * may have been written years before.
+     * Deletes messages that could not be sent for `maxAgeMs`. The time counts from when they were due: a time-locked
+     * text may have been written years before.
      */
     pruneScheduled: (maxAgeMs: number): Generator<number> =>
       sweep(core, 'scheduled', 'max(createdAt, at) < ?', core.now() - maxAgeMs),

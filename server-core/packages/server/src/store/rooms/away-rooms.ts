@@ -5,24 +5,28 @@ import { readJson, type StoreCore } from '../database/core.ts';
 import { raw } from '../database/sql.ts';
 
 /**
- * Rooms elsewhere for each user. Strangers can add him to any number: beyond this the oldest goes, of the owner and server that
- * brought most.
+ * The most rooms of other homeservers that are noted for a user. Strangers can add him to any number. Beyond this the
+ * oldest goes, of the homeserver and owner that brought most.
  */
 const MAX = 2000;
 const HOME = `substr(roomId, instr(roomId, ':'))`;
-/** Of a room whose home says more, nothing is deleted by age. */
+/**
+ * The most characters that are stored about a room's auto-delete. If there are more, no message of the room is deleted
+ * here for its age.
+ */
 const MAX_PERIOD = 256 * 1024;
 
 const periodKey = (roomId: string) => `away-period:${roomId}` as const;
 
 /**
- * When messages of the room are deleted, and which are kept. Their authors' devices have copies here. Null when nothing is
- * deleted by age.
+ * After which time messages of the room are deleted, and which are kept. Null when none is deleted for its age. This
+ * homeserver needs it for the copies that the authors' own devices have here.
  */
 function periodIn({ retention, keep, gk }: Fields, known: readonly string[]): string | null {
-  // Other names would be read with those of all rooms.
+  // No message would be deleted under any other name, so it needn't be stored.
   if (!isValidRetention(retention) || retention === 'forever') return null;
-  // The user may not see all marks, so those that other members have seen count as well. The room's home tells when one goes.
+  // A member may not see all marks of kept messages, so those that other members have seen count as well. The room's
+  // home tells when a mark goes.
   const shown = textsOf(listOf(keep).map((entry) => fieldsOf(entry).msgId));
   const kept = new Set([...(gk ? known : []), ...shown]);
   const text = JSON.stringify([retention, [...kept]]);
@@ -71,10 +75,13 @@ export const awayRoomOps = (core: StoreCore) => {
     awayRoomsOf: (userId: string) =>
       core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL ORDER BY rowid`,
 
-    /** Notes the period that the room's home tells this user. `pay` throws when that home has used up its share of the disk. */
+    /**
+     * Notes a room's auto-delete period as its home tells it. `pay` throws when that home has used up its share of the
+     * disk.
+     */
     noteAwayPeriod(userId: string, room: Fields, pay: (period: string) => void = () => {}): void {
       const { id, owner } = room;
-      // Who is no member sees neither owner nor period.
+      // A room's home shows the owner and the period to members only.
       if (typeof id !== 'string' || !owner) return;
       const [key, period] = [periodKey(id), periodIn(room, awayPeriod(id).kept)];
       if (core._meta(key) === period) return;
@@ -96,7 +103,7 @@ export const awayRoomOps = (core: StoreCore) => {
         retention: String(retention),
       })),
 
-    /** For each room with a period one member, in whose name its home is asked. */
+    /** One member for each room with a period. This homeserver asks the room's home in that member's name. */
     timedAwayMembers: (): { roomId: string; userId: string }[] =>
       core._all`SELECT roomId, min(userId) AS userId FROM away_rooms
       WHERE leftAt IS NULL AND EXISTS (SELECT 1 FROM meta WHERE k = 'away-period:' || roomId)

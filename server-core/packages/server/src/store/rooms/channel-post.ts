@@ -12,10 +12,10 @@ export interface PostFields {
   ct?: string | undefined;
   nonce?: string | undefined;
   sec?: string | undefined;
-  /** The ciphertext uses the closed section's own key. */
+  /** Set when the text is encrypted with the closed section's own key. */
   sk?: 1 | undefined;
   editedAt?: number | undefined;
-  /** The epoch under which the author signed, when the post was moved to another section. */
+  /** Set when the post was moved to another section: the key's epoch under which the author signed. */
   sigEp?: number | undefined;
 }
 
@@ -29,7 +29,7 @@ export interface ChannelPost extends PostFields {
   delAt?: number;
 }
 
-/** A deleted post or comment. Its files bear its id, and its author's homeserver has them, too. */
+/** A deleted post or comment. Its files are found by its id, here and on its author's homeserver. */
 export interface RemovedPost {
   readonly msgId: string;
   readonly author: string;
@@ -42,7 +42,7 @@ export const toRemoved = ({ msgId, author }: Row): RemovedPost => ({
 
 export const authorOf = ({ author, from }: PostFields): string | undefined => author ?? from;
 
-/** A damaged post still gives its number. It would look like a lost one. */
+/** Reads a stored post. A damaged one still gives its number: devices would take a missing number for a lost post. */
 export function readPost(row: Row): ChannelPost {
   const post = { ...readJson<Partial<ChannelPost>>(row.data, {}), seq: num(row.seq), at: num(row.at) };
   return row.rseq == null ? post : { ...post, rseq: num(row.rseq) };

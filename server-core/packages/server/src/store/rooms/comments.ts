@@ -13,7 +13,7 @@ export interface CommentFields {
   nonce?: string;
   sec?: string | undefined;
   sk?: 1 | undefined;
-  /** The epoch under which the author signed, when the comment was moved with its post. */
+  /** Set when the comment was moved with its post: the key's epoch under which the author signed. */
   sigEp?: number | undefined;
   editedAt?: number;
 }
@@ -87,7 +87,7 @@ export const commentOps = (core: StoreCore) => {
       core._number`SELECT count(*) FROM comments WHERE roomId = ${roomId} AND thread = ${String(thread)}
           AND del = 0`,
 
-    /** Threads without a live comment are left out. */
+    /** The number of comments on each post. Posts without comments are left out. */
     commentCounts(roomId: string, threads: readonly string[]): Record<string, number> {
       const counts = core._all`SELECT thread, count(*) AS n FROM comments WHERE roomId = ${roomId} AND del = 0
         AND thread IN (SELECT value FROM json_each(${JSON.stringify(threads)})) GROUP BY thread`;

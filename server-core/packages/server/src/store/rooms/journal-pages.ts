@@ -11,9 +11,9 @@ import { firstNumber, outlivedKey } from './journal.ts';
 
 /** All are whole numbers from 0 on. */
 interface JournalPage {
-  /** When given, 0 too: the posts after this number, the oldest first. */
+  /** If this is given, even as 0, the page has the posts after this number, the oldest first. */
   afterR?: number;
-  /** Else the posts before this number, the newest first. 0 is the end. */
+  /** Without `afterR` the page has the posts before this number, the newest first. 0 means the end of the journal. */
   beforeR?: number;
   /** Only posts after this position: a member may not see what was written before. */
   floorSeq?: number;
@@ -25,7 +25,7 @@ interface JournalPage {
   maxBytes?: number;
 }
 
-/** What tells posts apart, without their texts. */
+/** A post without its text. */
 interface PostNumber {
   rseq: number;
   seq: number;
@@ -39,7 +39,7 @@ interface PostNumber {
 
 const POSTS = { table: 'channel_posts', number: 'rseq', owner: 'roomId' } as const;
 
-/** 0 is the end. */
+/** 0 stands for the end of the journal. */
 const upperBound = (number: number): number => number || Number.MAX_SAFE_INTEGER;
 
 function readNumber({ rseq, seq, at, head, editedAt, movedAt }: Row): PostNumber {
@@ -81,7 +81,7 @@ export const journalPageOps = (core: StoreCore) => {
       return page(sql`rseq >= ${firstRseqSince(roomId, sinceAt, next)} ORDER BY rseq`);
     },
 
-    /** Like `channelPageR` forwards, without the texts. */
+    /** A page of posts after a number, like that of `channelPageR`, but without the texts. */
     channelNumbers(
       roomId: string,
       {
@@ -93,7 +93,7 @@ export const journalPageOps = (core: StoreCore) => {
       }: Omit<JournalPage, 'beforeR' | 'maxBytes'>,
     ): PostNumber[] {
       const next = Math.max(afterR + 1, firstNumber(core, roomId, floorSeq));
-      // The plus signs keep the database from reading all posts of the room.
+      // The plus signs have SQLite begin with the few changed posts. Otherwise it would read all posts of the room.
       const asked =
         changedSince > 0
           ? sql`+roomId = ${roomId} AND +rseq >= ${next} AND seq IN (
@@ -113,7 +113,7 @@ export const journalPageOps = (core: StoreCore) => {
       core._has`SELECT 1 FROM channel_posts WHERE roomId = ${roomId} AND seq > ${afterSeq}
         AND seq < ${beforeSeq} LIMIT 1`,
 
-    /** Gives everything after `since` when there is no limit. */
+    /** The posts after the position `since`; all of them when there is no limit. */
     channelHistory: (roomId: string, since = 0, limit = 0, maxBytes = Infinity): ChannelPost[] =>
       posts(
         sql`SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${since}
@@ -134,7 +134,7 @@ export const journalPageOps = (core: StoreCore) => {
         maxBytes,
       ),
 
-    /** Removes posts from before `cutoff`, at most `max` at a time. Kept ones stay. */
+    /** Removes posts from before `cutoff`, at most `max` at a time. Those in `keep` stay. */
     pruneChannelPostsOlder: (
       roomId: string,
       cutoff: number,
@@ -147,7 +147,7 @@ export const journalPageOps = (core: StoreCore) => {
           `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ? + 0`,
         );
         for (const row of oldest.iterate(roomId, max)) {
-          // Later posts have later times: the rest isn't due either.
+          // Posts lie in the order of their times, so all later ones are too young.
           if (num(row.at) >= cutoff) break;
           const post = readPost(row);
           if (!post.msgId || !keep.has(post.msgId)) due.push(post);
@@ -155,7 +155,7 @@ export const journalPageOps = (core: StoreCore) => {
         if (!due.length) return [];
 
         core.keepSeq();
-        // A post that is no longer kept goes now, and later ones may have gone before it.
+        // The mark never goes back. A post that was kept for a while may go after posts that are newer.
         const outlived = Math.max(Number(core._meta(outlivedKey(roomId))) || 0, (due.at(-1)?.rseq ?? 0) + 1);
         core._meta(outlivedKey(roomId), String(outlived));
         return due.map((post) => {

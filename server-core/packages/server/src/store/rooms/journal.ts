@@ -20,7 +20,7 @@ const editedKey = (roomId: string) => `edited:${roomId}` as const;
 const withoutUndefined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 
-/** The number of the first post after a position. Searching by number is faster. */
+/** The number of the first post after a position. Pages are then read by number, which is faster. */
 export function firstNumber(core: StoreCore, roomId: string, floorSeq: number): number {
   const row = core._get`SELECT rseq FROM channel_posts WHERE roomId = ${roomId} AND seq > ${floorSeq}
     ORDER BY seq LIMIT 1`;
@@ -33,7 +33,7 @@ export const journalOps = (core: StoreCore) => {
     return Math.max(Number(core._meta(counterKey(roomId))) || 0, stored);
   }
 
-  /** The lowest number that is still there. */
+  /** The number of the oldest post that is still there. Without any post, the number that the next one will get. */
   const channelMinR = (roomId: string, floorSeq = 0): number =>
     Math.min(firstNumber(core, roomId, floorSeq), channelHead(roomId) + 1);
 
@@ -75,7 +75,7 @@ export const journalOps = (core: StoreCore) => {
     return { seq, at, post };
   }
 
-  /** Turns posts into stubs that keep their numbers. The database does it alone, since a section may have very many posts. */
+  /** Turns posts into stubs that keep their numbers. A single statement does it, since a section may have very many. */
   const leaveStubs = (posts: Sql): RemovedPost[] =>
     core._all`UPDATE channel_posts SET data = json_patch('{}', json_object(
           'msgId', data ->> '$.msgId', 'from', coalesce(data ->> '$.author', data ->> '$.from'),
@@ -87,8 +87,8 @@ export const journalOps = (core: StoreCore) => {
     getChannelPost,
 
     /**
-     * The newest number, when the room's record changed, when a post was last edited or moved, and the first number that is
-     * still there.
+     * What devices compare after each connect to see whether they have missed something of a room: its newest number,
+     * when its record changed, when a post was last edited or moved, and the first number that is still there.
      */
     roomMark: (roomId: string): [head: number, changedAt: number, editedAt: number, first: number] => [
       channelHead(roomId),
@@ -123,7 +123,7 @@ export const journalOps = (core: StoreCore) => {
         ]),
       ),
 
-    /** Also deleted posts count: sending one again doesn't bring it back. */
+    /** Whether the journal has a post with this id. Deleted ones count too: sending one again doesn't bring it back. */
     hasChannelPostId: (roomId: string, msgId: string): boolean =>
       core._has`SELECT 1 FROM channel_post_ids WHERE roomId = ${roomId} AND msgId = ${String(msgId)}`,
     /** Whether a room of the user has this post. One query, since there may be tens of thousands of rooms. */
@@ -131,7 +131,7 @@ export const journalOps = (core: StoreCore) => {
       core._has`SELECT 1 FROM room_members JOIN channel_post_ids USING (roomId)
         WHERE userId = ${userId} AND msgId = ${msgId}`,
 
-    /** Changes fields of a post. Undefined removes one. */
+    /** Changes fields of a post. A field that is given as undefined is removed. */
     editChannelPost(roomId: string, msgId: string, fields: PostFields): FoundPost | null {
       const found = getChannelPost(roomId, msgId);
       return found && rewrite(roomId, found, { ...found.post, ...fields });
@@ -155,7 +155,7 @@ export const journalOps = (core: StoreCore) => {
         AND CAST(${raw(POST_HEAD)} ->> 2 AS TEXT) IN (
           SELECT CAST(value AS TEXT) FROM json_each(${JSON.stringify(sections.map(String))})))`),
 
-    /** Deletes reactions to these posts and comments on them. Gives the comments. */
+    /** Deletes the reactions to these posts and the comments on them. Gives the deleted comments. */
     deleteBelowPosts: (roomId: string, msgIds: readonly string[]): RemovedPost[] =>
       core._tx(() => {
         const posts = JSON.stringify(msgIds);

@@ -1,4 +1,4 @@
-/** Remembers room records: each post reads its room's, which may hold a picture and thousands of names. */
+/** Caches the records of rooms. Each post needs one, and it may hold a picture and thousands of names. */
 import { isFields } from '@tarvesk/wire';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { readJson, type StoreCore } from '../database/core.ts';

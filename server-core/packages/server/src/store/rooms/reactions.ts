@@ -6,7 +6,10 @@ import { num, readJson, type StoreCore } from '../database/core.ts';
 import { readWithin } from '../database/limits.ts';
 import { sql } from '../database/sql.ts';
 
-/** Users choose the keys. In an object "1" would come first, and "__proto__" would vanish. */
+/**
+ * The reactions to one post. They are maps, since users choose the keys: in an object "1" would come first, and
+ * "__proto__" would vanish.
+ */
 interface ReactionRecord {
   /** The users of each emoji. Both stand in the order in which they came. */
   emojis: Map<string, string[]>;
@@ -16,12 +19,12 @@ interface ReactionRecord {
   payments: string[];
 }
 
-/** The most that is read for one room, and what each record costs beside its text. */
+/** The most bytes of reactions that are read for one room. Each record counts for `ROW_COST` beside its text. */
 const ROOM_BYTES = 16 * 1024 * 1024;
 const ROW_COST = 200;
-/** The most that is read before others are served. */
+/** The most bytes that are read before others are served. */
 const STEP_BYTES = 256 * 1024;
-/** Payments that are remembered for a post. A repeat comes within seconds. */
+/** How many payments are remembered for a post. A client repeats one within seconds. */
 const PAYMENTS = 50;
 
 type Pairs<V> = [string, V][] | Record<string, V>;
@@ -40,7 +43,7 @@ export interface ReactionSummary {
   paidCount: number;
 }
 
-/** Records from an old store file hold objects. */
+/** Records from the JSON file of an older release have objects where others have lists of pairs. */
 const toMap = <V>(pairs: Pairs<V> | undefined): Map<string, V> =>
   new Map(Array.isArray(pairs) ? pairs : Object.entries(pairs ?? {}));
 
@@ -75,9 +78,9 @@ function summarize({ emojis, paid }: ReactionRecord, userId?: string | null): Re
 /** The reactions in one room, read once for all users who wait for them. */
 interface Reading {
   readonly summaries: ReadonlyMap<string, ReactionSummary>;
-  /** For each waiting user the posts to which he has reacted himself. */
+  /** For each waiting user the posts to which this user has reacted. */
   readonly own: ReadonlyMap<string, Map<string, ReactionSummary>>;
-  /** Posts whose reactions have changed since then stand above this row. */
+  /** The last row when the reading began. Reactions that have changed since then stand in higher rows. */
   readonly top: number;
 }
 
@@ -175,8 +178,8 @@ export const reactionOps = (core: StoreCore) => {
       summarize(read(roomId, msgId), userId),
 
     /**
-     * The reactions in a room, at most those that changed last. Hundreds of users who open it at once share one reading, which
-     * counts as work for `payer`.
+     * The reactions in a room, beginning with the latest changes, up to a limit. Hundreds of users who open the room at
+     * once share one reading, which counts as work for `payer`.
      */
     async reactionsForRoom(
       roomId: string,
@@ -187,7 +190,7 @@ export const reactionOps = (core: StoreCore) => {
       const { summaries, own, top } = await readTogether(roomId, () => readRoom(roomId, payer));
       await turn();
       const found = new Map([...summaries, ...(own.get(userId) ?? [])]);
-      // Reactions that came meanwhile stand in rows above.
+      // Reactions that changed during the reading stand in higher rows.
       for (const { msgId, data } of rowsBetween(roomId, top, Number.MAX_SAFE_INTEGER))
         found.set(String(msgId), summarize(readReactions(data), userId));
       return Object.fromEntries(found);

@@ -1,4 +1,4 @@
-/** The rooms that live here, the index of their people, and the keys that are kept for them. */
+/** The rooms that live here, the index of their people, and the keys that are kept for their people. */
 import { MINUTE_MS } from '@tarvesk/basics';
 import type { RoomRecord } from '../../rooms/index.ts';
 import { orNull, type StoreCore } from '../database/core.ts';
@@ -41,7 +41,10 @@ function isNews(before: StoredRoom, after: StoredRoom): boolean {
 export const roomOps = (core: StoreCore) => {
   const getRoom = createKnownRooms(core);
 
-  /** Saves the room. Of the index only what changed is written, since a channel may have many thousand readers. */
+  /**
+   * Saves the room. In the index of its people only changes are written, since a channel may have many thousand
+   * readers.
+   */
   function saveRoom<T extends StoredRoom>(room: T): T {
     core._tx(() => {
       const before = getRoom(room.id);
@@ -130,7 +133,10 @@ export const roomOps = (core: StoreCore) => {
     channelKeyHolders: (keyRoom: string, epoch: string | number) =>
       core._texts`SELECT userId FROM channel_keys WHERE roomId = ${keyRoom} AND epoch = ${String(epoch)}`,
 
-    /** The user's keys, without those that the device has: from epoch `before` to epoch `after`, but for `gaps`. */
+    /**
+     * The user's keys without those that the device has. It has all from epoch `before` to epoch `after`, except
+     * `gaps`.
+     */
     getChannelKeys: (
       keyRoom: string,
       userId: string,
@@ -147,7 +153,9 @@ export const roomOps = (core: StoreCore) => {
     deleteChannelKeysRoom: (keyRoom: string): number =>
       core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom}`,
 
-    /** Only public channels leave a key here: any subscriber may have it. */
+    /**
+     * Stores the key of a public channel in the clear, since any subscriber may have it. Other rooms leave no key here.
+     */
     setChannelSecret(roomId: string, epoch: string | number, keyHex: string): void {
       core._run`REPLACE INTO channel_secrets (roomId, epoch, keyHex)
         VALUES (${roomId}, ${String(epoch)}, ${keyHex})`;
