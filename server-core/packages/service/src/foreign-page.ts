@@ -6,10 +6,7 @@ import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 import { isLocalUrl } from '@tarvesk/platform';
 
-/**
- * The content types that a page may send to another website without the browser asking that one first. Sending none is
- * allowed, too.
- */
+/** A page may send these content types, or none, to another website without the browser asking that one first. */
 const UNASKED = /^(?:text\/plain|application\/x-www-form-urlencoded|multipart\/form-data)?\s*(?:;|$)/i;
 
 /** A stranger can own a public domain and let it lead to this machine. With a local name or an IP address he can't. */
@@ -26,8 +23,7 @@ export function isForeignPage(
   const page = URL.parse(origin);
   const asked = URL.parse(`http://${host}`);
   // A stranger's page can let its own domain lead to this machine for a moment, but only over plain HTTP: it has no
-  // certificate here. A page that hides its address is suspected too, unless the browser sends `sec-fetch-site`, as it
-  // does over HTTPS.
+  // certificate here. A page that hides its address is suspected too, unless it sends `sec-fetch-site`, as over HTTPS.
   const mayBeMisled = page
     ? page.protocol === 'http:' && page.hostname === asked?.hostname
     : headers['sec-fetch-site'] === undefined;

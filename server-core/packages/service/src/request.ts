@@ -49,10 +49,7 @@ export class ServiceRequest {
   readonly #arrival: Arrival;
   #held: HeldPart | undefined;
   #body: Fields | undefined;
-  /**
-   * To be called once the caller is known or the request was useful. Then large bodies from the caller's network wait
-   * less.
-   */
+  /** To be called once the caller is known or the request was useful. Then large bodies from that network wait less. */
   proved: () => void = NOTHING_TO_PROVE;
 
   constructor(arrival: Arrival) {
@@ -155,8 +152,7 @@ export class ServiceRequest {
   /** Reads a chunk of the drive once memory has room for it. Many chunks come at once, and their senders wait. */
   readonly bodyInTurn = (limit: number): Promise<Buffer> => {
     const bytes = Math.min(limit, Number(this.req.headers['content-length'] ?? limit));
-    // The sender of a short body gives up sooner. So a body waits only for others of its length, and a short one for
-    // none.
+    // The sender of a short body gives up sooner. So a body waits only for others of its length, and a short one never.
     if (bytes < HEAVY_BYTES) return this.rawBody(limit);
     const places = Math.round((RAW_TIMES * bytes) / MIB) || 1;
     return new Promise((resolve) => {

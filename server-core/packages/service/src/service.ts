@@ -32,7 +32,6 @@ export interface Service {
   readonly take: Handler['take'];
   /** Begins the end of the program: it takes no new work, and its last answers get a few seconds. */
   closeAll(): void;
-  /** Resolves when everything is closed. */
   readonly closed: Promise<void>;
 }
 

@@ -6,10 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
 import { networkOf } from '@tarvesk/basics/address-block';
 
-/**
- * How long work goes on before it pauses. A message needs several turns of the event loop, and may wait so long in
- * each.
- */
+/** How long work goes on before it pauses. A message needs several turns of the event loop, and waits in each. */
 const WORK_MS = 2;
 /** How many turns the event loop makes for everything else in a pause. It accepts one new connection in each. */
 const TURNS_BETWEEN = 16;

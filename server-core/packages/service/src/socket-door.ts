@@ -37,10 +37,7 @@ export interface SocketDoorOptions<Socket extends typeof WebSocket> {
   readonly admitWithinMs?: number | undefined;
   /** Finds the caller's address behind a proxy; made by `createClientIp`. */
   readonly clientIp?: ((request: IncomingMessage) => string) | undefined;
-  /**
-   * The user, if the request names one. Then the connection needn't wait for others from the same address, such as a
-   * school.
-   */
+  /** The user, if the request names one. Otherwise the connection waits in line with all others from its address. */
   readonly userOf?: (request: IncomingMessage) => string | undefined;
   readonly serve: (socket: InstanceType<Socket>, guest: Guest, request: IncomingMessage) => void;
 }
@@ -50,8 +47,7 @@ export interface Guest {
   readonly address: string;
   /**
    * Lets a caller stay who has shown who he is. To be called in the turn in which his message came. `maxBytes` keeps
-   * his messages short until a later call without it. The connection counts for `user`, or else for the caller's
-   * network.
+   * his messages short until a later call without it. The connection counts for `user`, or else for his network.
    */
   admit(as?: { readonly maxBytes?: number; readonly user?: Owner }): void;
   /** Sends the reason to the caller, and ends the connection without waiting for an answer. */
@@ -59,7 +55,6 @@ export interface Guest {
 }
 
 export interface SocketDoor<Socket extends typeof WebSocket> {
-  /** All open connections. */
   readonly sockets: ReadonlySet<InstanceType<Socket>>;
   readonly handleUpgrade: GuardedUpgrade;
   /** False when nothing has come since the last call. Otherwise it sends a ping, whose answer the next call finds. */

@@ -37,7 +37,7 @@ export function protectPacket(
   return concatBytes(header, aeadSeal(key, nonceOf(ssrc, idx), payload, header));
 }
 
-/** Throws for a packet that was sealed with another key or changed on its way. Doesn't check stream and order. */
+/** Opens a packet. Throws if it was sealed with another key or changed on its way. Callers check stream and order. */
 export function unprotectPacket(key: Uint8Array, packet: Uint8Array): MediaPacket {
   if (packet.length < HEADER_BYTES) throw new Error('короткий пакет');
   const header = packet.subarray(0, HEADER_BYTES);

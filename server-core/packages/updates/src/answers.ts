@@ -20,8 +20,8 @@ function asks(request: typeof plain, options: object): Promise<boolean> {
 const EVERY_ADDRESS = ['', '0.0.0.0', '::'];
 
 /**
- * True for an answer with any status, with or without TLS. The certificate isn't checked, since it names a domain and not this
- * machine. `listening`: the address that the program listens on.
+ * Whether the program answers on its port, with any status, with or without TLS. The certificate isn't checked, since
+ * it names a domain and not this machine. `listening` is the address on which the program listens.
  */
 export async function answersOn(port: number | undefined, listening = ''): Promise<boolean> {
   if (port === undefined) return false;

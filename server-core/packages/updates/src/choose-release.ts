@@ -23,7 +23,7 @@ export interface Asking {
   readonly texts?: { readonly unsigned?: string; readonly notJson?: string };
 }
 
-/** The mirrors that `listed` names, separated by commas; without it, the network's own. */
+/** The mirrors that the text `listed` names, separated by commas. Without a text, the network's own. */
 export const namedFeeds = (listed: string | undefined, manifestFile: string): string[] =>
   (listed ? listed.split(',') : feedsOf(manifestFile)).map((feed) => feed.trim()).filter(Boolean);
 
@@ -49,9 +49,9 @@ export async function chooseRelease(asking: Asking) {
   const ranked = valid.toSorted((a, b) => cmpVersion(b.manifest.version, a.manifest.version));
   const [best] = ranked;
   return {
-    /** The newest release as each mirror offers it. The first mirror is tried first. Empty when no manifest counts. */
+    /** The newest release, as offered by each mirror that has it, in the order in which they are tried. */
     offers: ranked.filter(({ manifest }) => !isNewer(best?.manifest.version, manifest.version)),
-    /** Why the manifests of other mirrors don't count. */
+    /** Why the manifests of the other mirrors don't count. */
     reasons: answers.flatMap(({ feed, answer }) => (typeof answer === 'string' ? `${feed}: ${answer}` : [])),
   };
 }

@@ -3,7 +3,7 @@ import { chmod, lstat, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorMessage } from '@tarvesk/basics';
 
-/** Gives the owner back the right to remove a folder. Failures show when it is removed. */
+/** Gives the owner back the right to remove a folder. A failure shows when the folder is removed. */
 async function chmodTree(path: string): Promise<void> {
   try {
     const stat = await lstat(path);
@@ -13,7 +13,7 @@ async function chmodTree(path: string): Promise<void> {
   } catch {}
 }
 
-/** False when the path is still in the way. */
+/** Removes what is at the path, or renames it. False when it is still in the way. */
 export async function rmForce(path: string, log: (line: string) => void): Promise<boolean> {
   const remove = () => rm(path, { recursive: true, force: true });
   try {

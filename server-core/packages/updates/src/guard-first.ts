@@ -1,9 +1,12 @@
-/** The first line of every program that updates itself. Imports no file, so that it also guards a release that can't load. */
+/**
+ * The first line of every program that updates itself. This file imports none of the release, so that it also guards a
+ * release that can't load.
+ */
 import { existsSync } from 'node:fs';
 
 /**
- * Runs the guard, unless the guard has started this program. Does nothing outside a release. Never resolves when the guard
- * has brought the former release back. `entryUrl`: the entry script's `import.meta.url`.
+ * Waits until `start.mjs` lets the release load. Does nothing outside a release. Never resolves when the former release
+ * was brought back. `entryUrl` is the `import.meta.url` of the entry script.
  */
 export async function guardFirst(entryUrl: string): Promise<void> {
   const starter = new URL('../../../start.mjs', entryUrl);

@@ -18,7 +18,7 @@ export interface Installation extends Pick<Pending, 'entries' | 'version' | 'fro
   readonly log: (line: string) => void;
 }
 
-/** Resolves symbolic links. For a file that doesn't exist yet, those of its folder count. */
+/** Resolves the symbolic links in a path. If the file doesn't exist yet, those of its folder are resolved. */
 function realPath(path: string): string {
   try {
     return realpathSync(path);
@@ -36,7 +36,7 @@ export function refuseToCarryAway(app: string, entries: readonly string[], keep:
   }
 }
 
-/** Puts the new release in place, on trial. If that fails, it throws and the old release is as it was. */
+/** Puts the new release in place, on trial. If that fails, it throws, and the old release is back in its place. */
 export async function installRelease(installation: Installation): Promise<void> {
   const { app, folder, root, entries, version, from, keep, log } = installation;
   refuseToCarryAway(app, entries, keep);
@@ -63,7 +63,7 @@ export async function installRelease(installation: Installation): Promise<void> 
     exchange(names);
     renameSync(journal, join(folder, PENDING));
   } catch (error) {
-    // If this fails as well, the journal stays and the next start goes on undoing.
+    // If undoing fails as well, the journal stays, and the next start goes on with it.
     undoExchange(names);
     rmSync(journal);
     throw error;

@@ -1,4 +1,4 @@
-/** The programs that run without a desktop and update themselves, and what differs between them when a release starts. */
+/** The programs that update themselves without a desktop, and what differs between them when a release starts. */
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
@@ -11,7 +11,7 @@ export interface Profile {
   readonly counter: 'attempts' | 'boots';
   /** How many starts a new release has to prove itself. The next one brings the old release back. */
   readonly starts: number;
-  /** The exit code after an update, and after the return to the old release. The service then starts the program again. */
+  /** The exit code after an update, and after the return to the old release. The service then restarts the program. */
   readonly exitCode: number;
   /** How long a new release must have run to be kept. */
   readonly confirmMs: number;
@@ -44,7 +44,7 @@ export const HOMESERVER: Profile = {
 const nodeRules = {
   counter: 'boots',
   starts: 3,
-  // Not 0, since many services start a node again only after a failure.
+  // Any code but 0, since many services start a node again only after a failure.
   exitCode: 3,
   confirmMs: 120_000,
   cleansUp: false,

@@ -15,8 +15,8 @@ const trial = (): Trial | undefined =>
   (globalThis as { [name: symbol]: unknown })[Symbol.for('tarvesk.trial')] as Trial | undefined;
 
 /**
- * Tells an older `start.mjs` of long work, such as a change of a large database. It would otherwise end the program, which
- * answers nobody for more than five minutes.
+ * Tells an older `start.mjs` of long work, such as a change of a large database. Otherwise it would end the program,
+ * which answers nobody for more than five minutes.
  */
 export function duringLongWork<T>(work: () => T): T {
   trial()?.pause?.(true);
@@ -54,7 +54,7 @@ function confirm(confirmation: Confirmation): void {
   const record = folder && readRecord<Pending>(folder, PENDING);
   if (!record || record.at !== trial()?.at) return;
   const { version = '' } = record;
-  // Removes the record first: without it no start brings the former release back.
+  // The record goes first: without it no start brings the former release back.
   rmSync(join(folder, PENDING), { force: true });
   const { kept } = profile.texts;
   log(typeof kept === 'string' ? kept : kept(version));
@@ -71,13 +71,13 @@ async function cleanUp(confirmation: Confirmation): Promise<void> {
   }
 }
 
-/** Keeps the release once it has run for the profile's time and answers. Returns a function that stops waiting for that. */
+/** Keeps the release once it has run for the profile's time and answers. Returns a function that stops the waiting. */
 export function confirmWhenWorking(confirmation: Confirmation): () => void {
   const { profile, answers, log, afterMs = profile.confirmMs } = confirmation;
   async function look(): Promise<void> {
     try {
       if (!(await answers())) return wait(Math.min(AGAIN_MS, afterMs));
-      // First of all, so that a program that works is not ended if the record can't be removed.
+      // The watch ends first. A program that works must not be ended because its record can't be removed.
       trial()?.passed();
       confirm(confirmation);
       await cleanUp(confirmation);

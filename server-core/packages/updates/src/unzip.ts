@@ -66,7 +66,7 @@ async function contentOf(zip: Buffer, { name, method, packed, size, offset }: En
   return content;
 }
 
-/** Writes a file and waits until it is on the disk. After a power cut the new release could otherwise have empty files. */
+/** Writes a file and waits until it is on the disk: after a power cut the new release could have empty files. */
 async function writeSafely(path: string, content: Uint8Array, mode: number): Promise<void> {
   await writeFile(path, content, { mode, flush: true });
   await chmod(path, mode).catch(() => {});
@@ -86,10 +86,10 @@ async function unpack(zip: Buffer, entry: Entry, folder: string): Promise<boolea
   return true;
 }
 
-/** Returns the names of the written files. Fails if one of them would lie outside the folder. */
+/** Unpacks an archive and returns the names of the written files. Fails if one of them would lie outside the folder. */
 export async function unzipTo(zipPath: string, folder: string): Promise<string[]> {
   const zip = await readFile(zipPath);
-  // Several workers unpack at once and share this list of entries. A failure of one ends it for all.
+  // Several workers unpack at once, and each takes its next entry from this list. After a failure the others stop too.
   const entries = entriesOf(zip);
   const isFile = new Map<string, boolean>();
   const unpackRest = async () => {
@@ -98,7 +98,7 @@ export async function unzipTo(zipPath: string, folder: string): Promise<string[]
       isFile.set(entry.name, await unpack(zip, entry, folder));
     }
   };
-  // Several files are written at once: to write many safely takes a disk about as long as one.
+  // Several files are written at once. A disk takes about as long for many as for one.
   const ends = await Promise.allSettled(Array.from({ length: AT_ONCE }, unpackRest));
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
   return [...isFile].flatMap(([name, written]) => (written ? name : []));

@@ -4,9 +4,9 @@ export interface RoutingFields {
   to: string;
   /** The homeserver always writes the signed-in sender here. */
   from?: string;
-  /** Missing in rekey signals only. */
+  /** The message's id. Only rekey signals have none. */
   msgId?: string;
-  /** Absent: the envelope is for every device of `to`. */
+  /** The only device that gets the envelope. Without it, every device of `to` does. */
   toDevice?: string;
   roomId?: string;
   type?: string;
@@ -18,8 +18,8 @@ export interface RoutingFields {
 }
 
 /**
- * What a client posts for one recipient device: routing fields in clear, the rest stored verbatim. Only sealed texts, as in
- * `payload`, may be longer than an id.
+ * What a client posts for one recipient device. The routing fields are in clear, and the rest is stored as it comes.
+ * Only sealed texts, as in `payload`, may be longer than an id.
  */
 export interface Envelope extends RoutingFields {
   from: string;
@@ -27,12 +27,12 @@ export interface Envelope extends RoutingFields {
 }
 
 /**
- * The id under which an author's devices get their copy of a journal post. With the post's own id the copy alone would be
- * deleted by homeservers that look for stored copies first.
+ * The id under which an author's own devices get their copy of a room's post. If it were the post's id, some
+ * homeservers would delete only this copy when the post is to be deleted.
  */
 export const ownCopyOfPost = (msgId: string): string => `own-${msgId}`;
 /**
- * The id under which an author's devices get their copy of an edit. It names the message, so that the copy is found when the
- * message is deleted.
+ * The id under which an author's own devices get their copy of an edit. It names the message, so that the copy is
+ * deleted with the message.
  */
 export const ownCopyOfEdit = (msgId: string, editedAt: number | ''): string => `edit-${msgId}:${editedAt}`;

@@ -1,7 +1,7 @@
 /** The frames that a homeserver sends over a device's live link. */
 import type { QueueKind } from './queues.ts';
 
-/** The number of an event's queue record, by which a device confirms the event. Null when the event could not be stored. */
+/** The number by which a device confirms an event from a queue. Null when the event could not be stored. */
 type QueueId = number | null;
 
 /** Changes of an account that all its devices are told of, since somebody else may have made them. */
@@ -9,7 +9,7 @@ export type AccountWarning =
   | { event: 'device-added'; deviceId: string; name: string; info?: object }
   | { event: 'vpn-device'; name: string }
   | { event: 'phrase-changed' }
-  /** The new recovery phrase doesn't count, and the one before it holds again. */
+  /** The new recovery phrase is refused, and the one before it holds again. */
   | { event: 'phrase-refused' }
   | { event: 'password-changed'; deviceId: string | null }
   | { event: 'trustees-changed' }

@@ -1,4 +1,4 @@
-/** Why nobody can write to a user: there is none of this name, or no longer. The codes, and the texts that people read. */
+/** Why nobody can write to a user: the name is unknown, or the account has ended. People read the text of each code. */
 export const GONE_TEXT = {
   'no-such-user': 'Такого пользователя нет',
   'user-deleted': 'Пользователь удалил аккаунт',

@@ -4,11 +4,11 @@
 export const LONGEST_ID = 64 + 1 + 253;
 export const MAX_DEVICE_ID = 128;
 
-/** User ids have no other letters: with a Cyrillic one a stranger could have a friend's name. */
+/** User ids have only these letters. With a Cyrillic one, a stranger's name could look like a friend's. */
 const USER = /^[a-z0-9_.-]{1,64}:[a-z0-9.-]{1,253}$/;
 /**
- * Each half of a room id. It can't have the characters that follow a room id before a section, a link's token or the next id
- * of a list.
+ * Each half of a room id. Some characters are not allowed, since they separate the id from what may follow: a section,
+ * a link's token, or the next id of a list.
  */
 const PART = '[^\\s\\p{Cc}\\p{Cf}\\p{Cs}:|/~,]+';
 const ROOM = new RegExp(`^!${PART}:${PART}$`, 'u');

@@ -1,7 +1,8 @@
 import { fieldsOf } from '@tarvesk/basics';
 
 /**
- * Whether the same request may succeed later. Silence, a busy server and a proxy's error page say nothing about the request.
+ * Whether a refused request may succeed later. If nobody answered, the server was busy, or a proxy sent an error page,
+ * nothing was wrong with the request itself.
  */
 export function mayPassLater(refusal: unknown): boolean {
   const { status } = fieldsOf(refusal);

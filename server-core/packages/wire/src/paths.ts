@@ -5,7 +5,7 @@ export const CLIENT = '/_tarvesk/client/v1/';
 /** Under this path homeservers reach each other; every POST to it is signed. */
 export const FEDERATION = '/_tarvesk/federation/v1/';
 export const DISCOVERY_PATH = '/.well-known/tarvesk/server';
-/** The ports on which homeservers answer and are looked for. Networks rarely block those for mail. */
+/** The ports on which homeservers answer and are looked for. Some are those of mail, which networks rarely block. */
 export const HOMESERVER_PORTS: readonly number[] = [443, 8801, 80, 993, 995, 587, 465, 143, 110, 25];
 export const UDP_ANNOUNCE_PATH = '/_tarvesk/udp/announce';
 export const CLUSTER_PATH = '/_tarvesk/cluster/msg';

@@ -1,13 +1,10 @@
-/**
- * The events that a homeserver keeps beside the messages. Each waits in a queue until every device of the user has confirmed
- * it.
- */
+/** Events that a homeserver keeps beside the messages. Each waits in a queue until every device has confirmed it. */
 import type { FrameType } from './frames.ts';
 
 interface QueueForm {
   /** The frames in which the events of this queue are pushed. */
   readonly frames: readonly FrameType[];
-  /** The list of an inbox reply that has the events. Null: they travel over the live link only. */
+  /** The list in which an inbox reply has the events. Null when they only travel over the live link. */
   readonly list: string | null;
 }
 

@@ -1,13 +1,10 @@
-/**
- * The names of the periods for which messages are kept. Homeserver and client must read every name alike, since messages are
- * deleted by it.
- */
+/** The names of periods after which messages are deleted. Homeserver and client must read each name alike. */
 const MINUTE = 60;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 const LONGEST_CUSTOM = 3650 * DAY;
 
-/** Each name with its seconds. With the infinite one no message is deleted for its age. */
+/** Each name with its seconds. Under "forever" no message is deleted for its age. */
 export const RETENTIONS: Readonly<Record<string, number>> = {
   forever: Number.POSITIVE_INFINITY,
   '1y': 365 * DAY,

@@ -7,7 +7,7 @@ export interface StealthLinkOptions {
   readonly servername: string;
   readonly psk: string;
   onFrame(payload: Uint8Array): void;
-  /** The open link has closed, from whichever side. */
+  /** Called when the open link has closed, whichever side has closed it. */
   onClose?(): void;
   /** Ends the attempt to open the link. */
   readonly signal?: AbortSignal;
@@ -21,7 +21,7 @@ export interface StealthLink {
   close(): void;
 }
 
-/** Completes when the tunnel is open. Has no time-out of its own. */
+/** Opens a tunnel. There is no time-out: callers give up by `signal`. */
 export type ConnectStealth = (options: StealthLinkOptions) => Promise<StealthLink>;
 
 export interface UdpLinkOptions {

@@ -8,7 +8,8 @@ export const connectStealth: ConnectStealth = async (options) => {
   signal?.throwIfAborted();
   const [key, token] = [frameKey(psk), authToken(psk)];
   const { promise, resolve, reject } = Promise.withResolvers<void>();
-  // The certificate proves nothing: the name is a cover, and relays make their own. Both sides prove that they have the key.
+  // The relay's certificate isn't checked: relays make their own, and the name is a cover. Both sides prove by the
+  // frames that they have the shared key.
   const socket = connect(
     { host, port, servername, rejectUnauthorized: false, minVersion: 'TLSv1.2' },
     resolve,
@@ -37,7 +38,7 @@ export const connectStealth: ConnectStealth = async (options) => {
       if (socket.writable) socket.write(encodeFrame(key, payload));
     },
     backlogBytes: () => socket.writableLength,
-    // Doesn't wait for the server to close as well: it may hang, or be out of reach.
+    // Ends the connection without waiting for the server to do so too, which may hang or be out of reach.
     close: () => socket.destroySoon(),
   };
 };

@@ -74,7 +74,7 @@ function space(length: number): Uint8Array {
   if (length > SLAB_BYTES / 8) return new Uint8Array(length);
   if (slabUsed + length > slab.length) [slab, slabUsed] = [new Uint8Array(SLAB_BYTES), 0];
   const at = slabUsed;
-  // The cipher is faster on whole words.
+  // Each piece begins at a multiple of four bytes, since the cipher is faster there.
   slabUsed += (length + 3) & ~3;
   return slab.subarray(at, at + length);
 }
@@ -91,7 +91,7 @@ export function encodeFrame(key: Uint8Array, payload: Uint8Array): Uint8Array {
   writeUint32(frame, HEAD_BYTES, payload.length);
   frame.set(payload, HEAD_BYTES + LENGTH_BYTES);
   frame.set(random.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + pad), HEAD_BYTES + inner - pad);
-  // Sealed in place: a copy of every frame would slow down a busy relay.
+  // The frame is sealed in place: a copy of each would slow down a busy relay.
   sealerOf(key)(frame.subarray(HEAD_BYTES), nonce, frame.subarray(HEAD_BYTES, HEAD_BYTES + inner));
   return frame;
 }
@@ -111,7 +111,7 @@ export function makeFrameDecoder(
   let length = 0;
   let room = 0;
 
-  /** Keeps the beginning of a frame. Memory is taken for bytes that have arrived, not for the length that a frame claims. */
+  /** Keeps the beginning of a frame. Memory grows with the bytes that arrive, whatever length the frame claims. */
   function hold(chunk: Uint8Array): Uint8Array {
     if (length === 0) return chunk;
     if (length + chunk.length > held.length) {
@@ -131,7 +131,7 @@ export function makeFrameDecoder(
   }
 
   return (arrived) => {
-    // A plain array, since a `Buffer` is slower to cut, and its `slice` copies nothing.
+    // The bytes are read as a plain array, since a `Buffer` is slower to cut, and its `slice` copies nothing.
     const waiting = hold(new Uint8Array(arrived.buffer, arrived.byteOffset, arrived.length));
     let at = 0;
     while (waiting.length - at >= LENGTH_BYTES) {

@@ -9,7 +9,7 @@ export interface TlsPair {
   readonly cert: string | Uint8Array;
 }
 
-/** A connection's place at its listener. */
+/** What a program tells the listener about one connection. */
 export interface Place {
   /** To be called once the caller has shown the key, or joined a call. Otherwise the connection ends after a minute. */
   admit(): void;
@@ -26,9 +26,12 @@ interface ListenerOptions {
 
 const HANDSHAKE_MS = 10_000;
 const ADMIT_WITHIN_MS = 60_000;
-/** Memory for the first frame of a caller who isn't admitted yet. The longest one needs no more. */
+/** How much an unfinished frame may hold in memory before its caller is admitted. No honest first frame needs more. */
 const BEFORE_ADMITTED = 16 * 1024;
-/** The system looks for silent callers after this time: a phone that has lost its network doesn't close its connection. */
+/**
+ * After this time the system asks a silent caller whether it is still there. A phone that has lost its network never
+ * closes its connection.
+ */
 const SILENT_MS = 30_000;
 
 export function createStealthListener({
@@ -74,10 +77,10 @@ export function createStealthListener({
       serve(socket, { admit, hold });
     },
   );
-  // Counted before the TLS handshake, which some callers never begin.
+  // Connections count from before the TLS handshake, which some callers never begin.
   server.on('connection', connections.add);
   server.on('tlsClientError', (_, socket) => socket.destroy());
-  /** Closes the connections too, which clients keep open for good. */
+  /** Closes the port and all its connections, since clients keep theirs open for good. */
   const end = () => {
     server.close();
     connections.cut();
@@ -85,7 +88,7 @@ export function createStealthListener({
   return Object.assign(server, { end });
 }
 
-/** Answers with a web page, and ignores whatever else the caller sends. */
+/** Answers a caller with a web page, and ignores whatever else the caller sends. */
 export function showDecoy(socket: TLSSocket, page: Uint8Array): void {
   socket.removeAllListeners('data');
   // The caller's bytes are read all the same: otherwise the system would cut off the end of the page.

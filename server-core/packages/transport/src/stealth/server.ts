@@ -7,7 +7,7 @@ import { DECOY_PAGE } from './decoy.ts';
 import { authToken, encodeFrame, frameKey, makeFrameDecoder, TOKEN_BYTES } from './frame.ts';
 import { createStealthListener, type Place, showDecoy, type TlsPair } from './listener.ts';
 
-/** Belongs to one connection. The program behind the tunnel may keep state of its own in it between frames. */
+/** What is known of one connection. The program behind the tunnel may keep state of its own here between frames. */
 export interface StealthContext {
   readonly socket: TLSSocket;
   authed?: boolean;

@@ -13,7 +13,7 @@ export const addressText = ({ address, port }: UdpAddress): string => `${address
 export const sameAddress = (a: UdpAddress | null, b: UdpAddress): boolean =>
   a !== null && a.port === b.port && a.address === b.address;
 
-/** Null for anything but a numeric address: a peer's list must not make this device look up names. */
+/** Reads a numeric address. Null for a name: a peer's list must not make this device look up names. */
 export function readAddress(text: string): UdpAddress | null {
   const colon = text.lastIndexOf(':');
   const [address, port] = [text.slice(0, colon).trim(), Number(text.slice(colon + 1))];
@@ -23,8 +23,8 @@ export function readAddress(text: string): UdpAddress | null {
 }
 
 /**
- * Looks a name up once: given with every datagram, it would be looked up every time. Null for a name that isn't found, and
- * for a port that can't be one.
+ * Looks a name up once. If datagrams were sent to the name itself, each would look it up anew. Null for an unknown name
+ * and for an impossible port.
  */
 export async function resolveAddress(host: string, port: number): Promise<UdpAddress | null> {
   try {

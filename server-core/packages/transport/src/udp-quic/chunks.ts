@@ -4,9 +4,12 @@ import { concatBytes } from '@tarvesk/crypto/bytes';
 const CHUNK_HEADER_BYTES = 4;
 const CHUNK_BYTES = 1100;
 const MAX_CHUNKS = 255;
-/** Frames that lost a chunk never become whole: beyond this many the oldest goes. */
+/** How many unfinished frames are kept. One that has lost a chunk never becomes whole, so the oldest goes. */
 const MAX_INCOMPLETE = 64;
-/** Message ids repeat after some minutes: a new frame must not be put together with the rest of an old one. */
+/**
+ * How long an unfinished frame is kept. Message ids repeat after some minutes, and a new frame must not be put together
+ * with the rest of an old one.
+ */
 const MAX_AGE_MS = 5000;
 
 /** The bodies of the datagrams that carry a frame. Throws for a frame that the format can't carry whole. */
@@ -37,7 +40,7 @@ export class Reasm {
   accept(body: Uint8Array): Uint8Array | null {
     const [low = 0, high = 0, index = 0, count = 0] = body;
     const length = body.length - CHUNK_HEADER_BYTES;
-    // No client sends such a chunk, so it comes from a stranger.
+    // No client sends a chunk of this form, so it comes from a stranger.
     if (length < 0 || length > CHUNK_BYTES || index >= count) return null;
     const data = body.subarray(CHUNK_HEADER_BYTES);
     if (count === 1) return data;

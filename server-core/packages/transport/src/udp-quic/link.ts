@@ -28,7 +28,10 @@ const REFLECTOR_PROBES = 3;
 const RELAY_AFTER_MS = 3500;
 const RELAY_PROBE_MS = 1000;
 const PUNCH_MS = 250;
-/** The peer names addresses to try. A false list could make this device flood strangers, so only few are tried, and briefly. */
+/**
+ * The peer names the addresses to try. A false list could make this device flood strangers, so it tries only a few, and
+ * only for a short time.
+ */
 const MAX_TARGETS = 32;
 const PUNCH_FOR_MS = 30_000;
 

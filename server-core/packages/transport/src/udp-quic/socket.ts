@@ -11,7 +11,7 @@ export interface UdpSocket {
 /** The system keeps datagrams here while the program is busy. The usual size holds 10 ms of a busy relay. */
 const RECEIVE_BYTES = 4 * 1024 * 1024;
 
-/** Fails when the port can't be had. Later errors concern single datagrams, and the socket goes on. */
+/** Opens a socket. Fails when the port can't be had. Later errors concern single datagrams, and the socket goes on. */
 export async function openUdpSocket(
   onDatagram: (datagram: Buffer, from: RemoteInfo) => void,
   { port = 0, host = '0.0.0.0' }: { readonly port?: number; readonly host?: string } = {},
@@ -20,7 +20,7 @@ export async function openUdpSocket(
   const bound = Promise.withResolvers<void>();
   socket.on('error', bound.reject);
   socket.on('message', (datagram, from) => {
-    // The sender is forged: nothing can be sent to port 0, and trying fails.
+    // Port 0 shows that the sender is forged, and an answer to it would fail.
     if (from.port === 0) return;
     try {
       onDatagram(datagram, from);
@@ -40,7 +40,7 @@ export async function openUdpSocket(
   try {
     socket.setRecvBufferSize(RECEIVE_BYTES);
   } catch {
-    // The system allows no more than its own size.
+    // The system allows no larger size than its own.
   }
 
   let open = true;

@@ -1,4 +1,4 @@
-/** The updater of the desktop application: finds and verifies releases by itself, and installs one when its user says so. */
+/** The desktop application's updater: finds and verifies releases by itself, and installs one when the user says so. */
 import { chmodSync, existsSync, mkdirSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -46,7 +46,7 @@ export interface DesktopUpdaterOptions {
 
 export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>;
 
-/** Makes a package's name safe: on no system does it lead out of its folder. */
+/** Makes a package's name safe, so that on no system it leads out of its folder. */
 export const safeName = (name: string): string =>
   name.replace(/[^\w. -]+/g, '_').replace(/^\.+/, '') || 'update';
 
@@ -87,7 +87,7 @@ export function createDesktopUpdater({
       offers,
       packageOf,
       file: `${path}.part`,
-      // Ends the download from a mirror that is endlessly slow, so that the next one is tried.
+      // A download from an endlessly slow mirror ends after this time, and the next mirror is tried.
       timeoutMs: UPDATE_POLL_MS,
       fetch,
       texts: { mismatch: 'SHA-256 не совпал — пакет повреждён/подменён' },

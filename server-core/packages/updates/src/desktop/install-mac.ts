@@ -1,8 +1,8 @@
 /** Replaces a macOS application from outside, once it has ended. */
 
 /**
- * Gets package, work folder and bundle as arguments: written into the script, a folder's name could run as a command. The old
- * application stays until the new one lies complete beside it, and is opened again if anything fails.
+ * Gets package, work folder and bundle as arguments: a folder's name could run as a command if it were written into the
+ * script. The old application stays until the new one lies complete beside it, and opens again if anything fails.
  */
 export const INSTALL_SCRIPT = `#!/bin/bash
 set -eE
@@ -49,6 +49,6 @@ open "$bundle"
 rm -rf "$old"
 `;
 
-/** Undefined for a program that runs outside a bundle, as during development. */
+/** The application's bundle. Undefined for a program that runs outside one, as during development. */
 export const bundleOf = (execPath: string): string | undefined =>
   /^(.+)\/Contents\/MacOS\/[^/]+$/.exec(execPath)?.[1];

@@ -15,7 +15,7 @@ export interface DesktopHost {
   exit(code: number): void;
   /** Quits as by the menu, which also ends the homeserver. */
   quit(): void;
-  /** Ends the homeserver. Needed before `exit`, which, unlike `quit`, doesn't do it. */
+  /** Ends the homeserver. To be called before `exit`, which leaves the homeserver running. */
   stopServer(): Promise<unknown>;
 }
 
@@ -27,7 +27,8 @@ async function startDetached(program: string, options: readonly string[]): Promi
 }
 
 function runWindowsInstaller(pkg: string): Promise<void> {
-  // The installer asks nothing and starts the application again. A portable one has to ask for its folder.
+  // With these options the installer asks nothing and starts the application again. That of a portable application has
+  // to ask for the folder.
   const options = process.env.PORTABLE_EXECUTABLE_FILE ? [] : ['/S', '--updated', '--force-run'];
   return startDetached(pkg, options);
 }
@@ -38,7 +39,7 @@ async function replaceAppImage(pkg: string, appImage: string): Promise<void> {
   try {
     await copyFile(pkg, beside);
     await chmod(beside, 0o755);
-    // Waits for the disk: after a power cut the application's name would otherwise lead to an empty file.
+    // Waits until the copy is on the disk. After a power cut the application could otherwise be an empty file.
     const copy = await open(beside, 'r+');
     await copy.sync().finally(() => copy.close());
     await rename(beside, appImage);

@@ -33,12 +33,12 @@ interface Check {
   readonly running: string;
   /** The folder with the updater's own files. */
   readonly folder: string;
-  /** The administrator asks for the check. Then a release that was taken back is tried again at once. */
+  /** Set when the administrator asks for the check. Then a release that was taken back is tried again at once. */
   readonly isAsked: boolean;
   readonly fetch: Fetch;
 }
 
-/** Without a candidate, `result` says why. A `notable` result is written to the log. */
+/** The result of a check. Without a candidate, `result` says why. A `notable` result is written to the log. */
 export type Checked =
   | { readonly candidate: UpdateCandidate }
   | { readonly candidate?: undefined; readonly result: string; readonly notable?: true };

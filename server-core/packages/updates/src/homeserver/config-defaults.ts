@@ -1,4 +1,4 @@
-/** Adds a release's new settings to the operator's file, so that he finds them there. Those that he has set stay. */
+/** Adds a release's new settings to the operator's file, where the operator finds them. Existing settings stay. */
 import { chownSync, existsSync, readFileSync, statSync } from 'node:fs';
 import { errorMessage, isFields } from '@tarvesk/basics';
 import { writeFileAtomic } from '@tarvesk/platform';
@@ -42,7 +42,7 @@ export function mergeConfigDefaults(
   try {
     rewrite(livePath, { ...live, ...Object.fromEntries(missing) });
   } catch {
-    // The file usually belongs to root. The same values hold without standing in it.
+    // The file usually belongs to root. The new settings hold all the same, since the code has the same defaults.
     log(`новые параметры действуют, в ${livePath} их писать не нужно: ${names.join(', ')}`);
     return [];
   }

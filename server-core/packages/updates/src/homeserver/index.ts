@@ -1,4 +1,4 @@
-/** The updater of a homeserver that runs as a service: looks for releases, installs them when no call runs, and restarts. */
+/** The updater of a homeserver that runs as a service. It looks for releases, and installs them when no call runs. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -56,7 +56,7 @@ export interface HomeserverUpdateOptions {
 
 const folderOf = (app: string): string => join(app, '.updates');
 
-/** Keeps a new release once the server has run for a minute and answers. To be called at every start, also with updates off. */
+/** Keeps a new release once the server has run for a minute and answers. To be called at every start. */
 export const bootOk = (options: {
   app: string;
   answers: () => Promise<boolean>;
@@ -145,12 +145,12 @@ export function startAutoUpdate({
     try {
       await beforeExit();
     } catch {
-      // The new release is in place, so the restart has to come although something failed to close.
+      // The new release is in place, so the homeserver restarts even if something failed to close.
     }
     setTimeout(() => exit(HOMESERVER.exitCode), EXIT_AFTER_MS);
   }
 
-  /** True when the process is about to end. */
+  /** Installs a release. True when it is in place and the process is about to end. */
   async function install(candidate: UpdateCandidate): Promise<boolean> {
     state.pendingVersion = candidate.version;
     state.lastResult = `найдена версия ${candidate.version} — скачиваем и устанавливаем`;
@@ -179,7 +179,7 @@ export function startAutoUpdate({
   }
 
   async function tick(): Promise<void> {
-    // The check that is running sets the timer for the next one.
+    // A check is running already, and sets the timer for the next one.
     if (state.busy) return;
     state.busy = true;
     await installThenArm(await check());
@@ -193,7 +193,7 @@ export function startAutoUpdate({
 
   return {
     state,
-    /** The administrator's check: answers once the manifests are judged, and installs what it found in the background. */
+    /** The administrator's check. It answers once the manifests are judged; a new release is installed afterwards. */
     async checkNow() {
       if (state.busy) return { busy: true, found: state.pendingVersion, result: state.lastResult };
       state.busy = true;

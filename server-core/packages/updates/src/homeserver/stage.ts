@@ -70,7 +70,7 @@ export async function stage(
   }
 }
 
-/** Names that no release replaces: the operator's folders, and `start.mjs`, which can bring a former release back. */
+/** Names that no release replaces: the operator's folders, and `start.mjs`, which brings the former release back. */
 const NEVER_TOUCH = ['.updates', 'data', 'storage', 'node_modules_keep', 'start.mjs'];
 const OPERATORS = /\.(config\.json|sqlite|db|json\.bak)$/;
 

@@ -30,7 +30,7 @@ export interface NodeUpdateOptions {
   readonly exit?: (code: number) => void;
 }
 
-/** The folder of the release to which a script belongs. Null for a checkout of the repository, which is never updated. */
+/** The folder of the release to which a script belongs. Null for a checkout of the repository: it is never updated. */
 export function appDirOf({ bundle }: Pick<NodeProfile, 'bundle'>, entryPath: string): string | null {
   const app = dirname(dirname(dirname(dirname(entryPath))));
   try {
@@ -76,7 +76,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
     return false;
   }
 
-  /** True when the process is about to end. */
+  /** Looks for a release and installs it. True when the process is about to end. */
   async function cycle(): Promise<boolean> {
     state.lastCheck = Date.now();
     try {
@@ -90,7 +90,7 @@ export function startAutoUpdate(profile: NodeProfile, options: NodeUpdateOptions
     return false;
   }
 
-  /** Checks for a release now. A check that is running is shared, since two must not use the update folder at once. */
+  /** Looks for a release now. Joins a check that is running, since two must not use the update folder at once. */
   function checkNow(): Promise<void> {
     running ??= cycle().then((ending) => {
       running = undefined;

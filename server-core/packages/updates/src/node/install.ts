@@ -28,7 +28,7 @@ const run = promisify(execFile);
 const DOWNLOAD_MS = 300_000;
 const PARSE_MS = 60_000;
 const EXIT_AFTER_MS = 400;
-/** Files and folders that a release brings. All others in its folder are the operator's. */
+/** Files and folders that a release brings. All others beside them are the operator's. */
 const ENTRIES = ['packages', 'package.json', 'VERSION', 'install.sh'];
 
 export interface NodeInstallation {
@@ -84,13 +84,13 @@ async function prepare(profile: NodeProfile, app: string, root: string): Promise
   await run(process.execPath, ['--check', entry], { timeout: PARSE_MS }).catch((error: unknown) => {
     throw new Error(`${profile.entry}: проверка синтаксиса не прошла (${errorMessage(error)}) — отбой`);
   });
-  // Files that only the old release has are kept.
+  // Files that only the old release has are copied into the new one.
   const packages = join(app, 'packages');
   if (statSync(packages, { throwIfNoEntry: false })?.isDirectory())
     await cp(packages, join(root, 'packages'), { recursive: true, filter: isMissing });
 }
 
-/** Returns why the release wasn't installed. Undefined when it was, and the process is about to end. */
+/** Installs a release. Returns why that failed, or undefined when it is in place and the process is about to end. */
 export async function installUpdate(
   { version, offers, url }: FoundRelease,
   { profile, version: from, app, keep, log, fetch, exit = process.exit }: NodeInstallation,

@@ -14,7 +14,7 @@ export interface Exchange {
 
 function move(from: string, to: string): void {
   mkdirSync(dirname(to), { recursive: true });
-  // Something may be left over from an earlier attempt. If it can't be removed, it is renamed.
+  // Something may be left here from an earlier attempt. If it can't be removed, it is renamed.
   if (existsSync(to))
     try {
       rmSync(to, { recursive: true, force: true });
@@ -32,8 +32,8 @@ export function exchange({ app, root, prev, entries }: Exchange): void {
 }
 
 /**
- * Puts the former release back. The files in `prev` show how far the exchange has come, so this can be interrupted at any
- * point and called again.
+ * Puts the former release back. The files in `prev` show how far the exchange has come. So this may be interrupted at
+ * any point and called again.
  */
 export function undoExchange({ app, root, prev, entries, added }: Exchange): void {
   for (const name of entries.toReversed()) {

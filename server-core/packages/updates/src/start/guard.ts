@@ -14,7 +14,7 @@ export interface GuardOptions {
   readonly log: (line: string) => void;
 }
 
-/** `trial`: the record of a release on trial, with this start counted. After 'rollback' the process has to end. */
+/** `trial` is the record of a release on trial, with this start counted. After "rollback" the process has to end. */
 export type GuardAnswer =
   { readonly trial: Partial<Pending>; readonly folder: string } | { readonly trial?: undefined } | 'rollback';
 
@@ -29,7 +29,7 @@ export function versionIn(folder: string): string | undefined {
 const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 const namesIn = (folder: string): string[] => (existsSync(folder) ? readdirSync(folder) : []);
 
-/** Undoes an installation that was interrupted. The next one would otherwise delete the old files that wait here. */
+/** Undoes an interrupted installation. The next one would otherwise delete the old release's files, which wait here. */
 export function undoHalfInstalled(app: string, folder: string): void {
   if (!existsSync(join(folder, JOURNAL))) return;
   const { root = 'stage', entries = [], added = [] } = readRecord<Pending>(folder, JOURNAL) ?? {};
@@ -57,10 +57,10 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
   const file = join(folder, PENDING);
   const record = readRecord<Pending>(folder, PENDING);
   const running = versionIn(app);
-  // Another release was installed by hand, and isn't on trial.
+  // The running release was installed by hand since, and isn't on trial.
   const foreign = running !== undefined && record?.version !== running;
   const prev = join(folder, 'prev');
-  // The return to the old release may have been interrupted. `VERSION` may then be the old one already.
+  // An earlier start may have been interrupted while it brought the old release back: `VERSION` may be the old one.
   const returning = record !== undefined && existsSync(join(folder, `failed-${record.version}`));
   if (!record || (foreign && !returning)) {
     rmSync(file, { force: true });
@@ -95,7 +95,7 @@ export function bootGuard({ profile, app, log }: GuardOptions): GuardAnswer {
   try {
     writeJson(file, counted);
   } catch {
-    // A full disk must not keep the program from starting; it just isn't counted.
+    // A full disk must not keep the program from starting. This start just isn't counted.
   }
   return { trial: counted, folder };
 }

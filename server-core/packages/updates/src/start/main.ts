@@ -1,6 +1,6 @@
 /**
- * `node start.mjs packages/…/ENTRY.js`: starts a program of this release. It is one file, which no update replaces, so it
- * can bring the former release back even when the new one doesn't load.
+ * `node start.mjs packages/…/ENTRY.js` starts a program of this release. This is one file, which no update replaces, so
+ * it can bring the former release back even when the new one doesn't load.
  */
 import { existsSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
@@ -14,13 +14,16 @@ const EXIT_AFTER_MS = 200;
 const OLDEST_NODE = 24;
 
 const app = dirname(fileURLToPath(import.meta.url));
-/** Knows a program by the end of its path. The beginning may be a symbolic link, and half an update may lack the file. */
+/**
+ * Knows a program by the end of its path. The beginning may be a symbolic link, and after half an update the file
+ * itself may be missing.
+ */
 const programOf = (script: string) =>
   PROFILES.find(({ entry }) => dirname(resolve(script)).endsWith(join(sep, dirname(entry))));
 const isThisFile = (script: string) =>
   existsSync(script) && realpathSync(script) === fileURLToPath(import.meta.url);
 
-/** The program that was started: named on the command line after this file, or itself, when it runs this file first. */
+/** Finds the program to start. The command line names it after this file, or it runs already and loads this file. */
 function findProgram() {
   const [, started = '', named = ''] = process.argv;
   if (!isThisFile(started)) return { profile: programOf(started) };
@@ -37,7 +40,7 @@ function findProgram() {
 }
 
 function start(): Promise<void> {
-  // Checked first, since an old Node must not count as a failed start of the release.
+  // The version of Node comes first, since an old one must not count as a failed start of the release.
   if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
     console.error(`⚠ нужен Node.js ${OLDEST_NODE} или новее, а здесь ${process.version}`);
     process.exit(1);
@@ -51,7 +54,7 @@ function start(): Promise<void> {
     }
     if (answer.trial) Object.assign(globalThis, { [TRIAL]: watchTrial(answer) });
   }
-  // Not awaited, since the program itself waits for this module.
+  // The program isn't awaited here, since it waits for this module itself.
   if (entry) void import(pathToFileURL(entry).href);
   else if (!profile) throw new Error('в этой папке нет программы');
   return Promise.resolve();

@@ -1,6 +1,6 @@
 /**
- * Files that an updater and the guard of a later start leave each other in the update folder. The guard of a release outlives
- * many updates, so these files keep their meaning.
+ * The files in the update folder by which an updater tells a later start what to do. The program that reads them then
+ * may be much older than the updater, so their form stays.
  */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,24 +12,24 @@ export interface Pending {
   readonly from: string;
   /** The files and folders that were exchanged, at the top of the release's folder. */
   readonly entries: readonly string[];
-  /** Those of the `entries` that the former release didn't have. */
+  /** The `entries` that the former release didn't have. */
   readonly added: readonly string[];
-  /** The folder of the prepared release, inside the update folder. If the exchange is undone, its files return there. */
+  /** The folder of the prepared release, inside the update folder. Its files return there if the exchange is undone. */
   readonly root: string;
   readonly at: number;
   readonly attempts?: number;
   readonly boots?: number;
-  /** The release hung at a start. The next start takes it back, without counting further ones. */
+  /** The release hung at a start. The next start brings the former release back, without counting further ones. */
   readonly hung?: true;
 }
 
-/** A release that was taken back. It isn't tried again for a day, else every check would end in the same failed starts. */
+/** A release that was taken back. It isn't tried again for a day. Otherwise every check would install it once more. */
 export interface Refused {
   readonly version: string;
   readonly until: number;
 }
 
-/** Exists while a release is being exchanged. A start that finds it undoes the exchange. */
+/** This file exists while a release is being exchanged. A start that finds it undoes the exchange. */
 export const JOURNAL = 'swap.json';
 /** The journal gets this name when the exchange is complete. Renaming works on a full disk too. */
 export const PENDING = 'pending.json';

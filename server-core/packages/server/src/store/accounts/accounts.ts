@@ -20,7 +20,7 @@ const MAX_KNOWN = 100_000;
 const NEW_MS = 30 * DAY_MS;
 
 export const accountOps = (core: StoreCore) => {
-  /** Cached, since every message asks about its sender and its recipient. */
+  /** When and in which network an account was made. Cached, since every message asks about its sender and recipient. */
   const originOf = remembering(core, {
     name: 'accounts_changed',
     tables: ['accounts'],
@@ -39,7 +39,7 @@ export const accountOps = (core: StoreCore) => {
     getAccount,
     _updateAccount,
 
-    /** Callers must make sure that the account doesn't exist: it would be replaced. */
+    /** Creates an account. Callers make sure that there is none with this id: it would be replaced. */
     createAccount(userId: string, record: NewAccount): void {
       const createdAt = core.now();
       core._tx(() => {

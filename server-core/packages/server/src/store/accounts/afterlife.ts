@@ -34,10 +34,7 @@ export const afterlifeOps = (core: StoreCore) => {
 
     /** The users who have set up a digital legacy. */
     legacyOwners: (): string[] => core._texts`SELECT userId FROM accounts WHERE (${raw(LEGACY)}) IS NOT NULL`,
-    /**
-     * Each trustee who has accepted, with the owner of the digital legacy. Owners whose accounts have ended are left
-     * out.
-     */
+    /** Each trustee who has accepted, with the owner of the digital legacy. Owners with ended accounts are left out. */
     trustees: (): { trustee: string; owner: string }[] =>
       core._all`SELECT json_extract(value, '$.userId') AS trustee, accounts.userId AS owner
         FROM accounts, json_each(accounts.data, '$.legacy.trustees')

@@ -92,7 +92,7 @@ export const drivePointerOps = (core: StoreCore) => ({
     return stored > 0;
   },
 
-  /** Whether the user has a copy in this slot, or has fewer than `most` copies. */
+  /** Whether the user may store a copy in this slot: it has one already, or the user has fewer than `most`. */
   hasDriveMirrorRoom: (userId: string, slot: string, most: number): boolean =>
     core._has`SELECT 1 FROM drive_mirror WHERE userId = ${userId} AND slot = ${slot}` ||
     core._number`SELECT count(*) FROM drive_mirror WHERE userId = ${userId}` < most,

@@ -67,7 +67,7 @@ const UNSORTED: readonly UserTable[] = ['queues', 'channel_keys'];
 
 const ROWS_A_STEP = 50;
 const REST = 'erase:';
-/** The key under which the tables are listed that `eraseRest` has yet to erase. */
+/** The key of a list of tables: those that `eraseRest` has yet to erase for a user or room. */
 const restOf = (id: string): MetaKey => `${REST}${id}`;
 
 export const eraseOps = (core: StoreCore) => {

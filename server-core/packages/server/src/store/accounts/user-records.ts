@@ -7,7 +7,7 @@ import { raw } from '../database/sql.ts';
 const toKeys = reading({
   /** The keys with which others begin an encrypted conversation. */
   publicBundle: jsonOrNull,
-  /** Encrypted by the client. So is `seedBackup`. */
+  /** The client encrypts `keyBackup` and `seedBackup`. */
   keyBackup: jsonOrNull,
   seedBackup: jsonOrNull,
   updatedAt: num,
@@ -44,7 +44,7 @@ export interface ProfileRecord {
 }
 
 const MAX_KNOWN = 50_000;
-/** Characters of JSON that are cached for all users together. */
+/** How many characters of privacy settings are cached, for all users together. */
 const MAX_KNOWN_PRIVACY = 16 * 1024 * 1024;
 
 export const userRecordOps = (core: StoreCore) => {

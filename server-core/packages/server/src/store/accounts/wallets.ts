@@ -36,7 +36,7 @@ export const walletOps = (core: StoreCore) => {
     core._tx(() => {
       const { balance, tx } = wallet(userId);
       const changed = balance + amount;
-      // A larger balance could not be read back from the database.
+      // The database would store a larger balance, but it could not be read back.
       if (!Number.isSafeInteger(amount) || !Number.isSafeInteger(changed)) {
         throw new AppError('Некорректная сумма', { status: 400 });
       }

@@ -104,8 +104,7 @@ export function prepareRestored(core: Store): void {
       const stored = core._get`SELECT data FROM rooms WHERE id = ${id}`;
       const room = readJson<RoomRecord | null>(stored?.data, null);
       if (!room) continue;
-      // The new time makes devices ask for the room again. Otherwise host apps would go on showing changes that the
-      // restore has undone.
+      // The new time makes devices ask for the room again. Otherwise they would still show what the restore has undone.
       const changedAt = core.now();
       const text = JSON.stringify({ ...skipEpochs(room, lowest), changedAt });
       core._run`UPDATE rooms SET data = ${text}, updatedAt = ${changedAt} WHERE id = ${id}`;

@@ -39,8 +39,7 @@ export function startCheckpoints(
         // The disk may be full. The thread asks again.
       }
     });
-    // After a backup there may be gigabytes in the log. If the homeserver's own connection moved them, all messages
-    // would wait.
+    // After a backup the log may have gigabytes. If the homeserver's own connection moved them, messages would wait.
     worker.once('online', () => leaveUntil(0));
     worker.unref();
     const ended = once(worker, 'exit')

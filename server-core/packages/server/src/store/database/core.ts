@@ -37,7 +37,7 @@ const STUCK_MS = 10_000;
 export interface StoreOptions {
   now?: () => number;
   log?: (line: string) => void;
-  /** The release that opens the database, for the homeserver itself. Tools leave it out. */
+  /** The version of the homeserver that opens the database. Tools give none. */
   version?: string;
 }
 
@@ -51,7 +51,7 @@ export class StoreCore {
   readonly log: (line: string) => void;
   /** Prepared statements, by the place in the program where they are written. */
   readonly #statements = new WeakMap<TemplateStringsArray, StatementSync>();
-  /** Set when SQLite reports a damaged file. What was written since may be lost with it. */
+  /** Set when SQLite reports a damaged file. Later changes may be lost with it. */
   isDamaged = false;
   /** The last number handed out by the counter that history, room posts and the archive share. */
   seq = 0;
@@ -194,8 +194,8 @@ export class StoreCore {
   }
 
   /**
-   * Runs `work` in one transaction with all other writes of this turn of the event loop. Resolves when they are safe on
-   * the disk.
+   * Runs `work` in one transaction with all other writes of this turn of the event loop. Resolves once it is safe: a
+   * power cut can no longer undo it.
    */
   readonly _together: SharedCommit;
 
@@ -307,7 +307,7 @@ const isTooLarge = (value: SQLInputValue): value is number =>
 const toReadable = (value: SQLInputValue): SQLInputValue =>
   isTooLarge(value) ? Math.sign(value) * Number.MAX_SAFE_INTEGER : value;
 
-/** SQLite refuses `undefined`. */
+/** SQLite refuses `undefined` as a value, so null takes its place. */
 export const orNull = (value: SQLInputValue | undefined): SQLInputValue => value ?? null;
 
 export const toJson = (value: unknown): string | null => (value == null ? null : JSON.stringify(value));

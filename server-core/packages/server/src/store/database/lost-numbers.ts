@@ -9,8 +9,7 @@ const PERHAPS_LOST = 10_000;
 
 /**
  * Skips numbers that lost events may have had. Devices have confirmed those, and would never show a new event with such
- * a number. A homeserver gives out far fewer than a thousand numbers a second, so the time in milliseconds lies above
- * all of them.
+ * a number. The time in milliseconds lies above them, since there are far fewer than a thousand a second.
  */
 export function skipLostNumbers(database: Database, now: number): void {
   const begin = database.prepare(`INSERT INTO sqlite_sequence (name, seq)

@@ -66,10 +66,7 @@ const PREFIXES = {
     'rseq:',
     /** When a post of the room was last edited or moved. */
     'edited:',
-    /**
-     * The number after the last post that was deleted for its age. Below it only posts are left that auto-delete
-     * spares.
-     */
+    /** The number after the last post that was deleted for its age. Below it are only posts that auto-delete spares. */
     'outlived:',
     /** For a group of another homeserver: after which time its messages are deleted here, and which are kept. */
     'away-period:',

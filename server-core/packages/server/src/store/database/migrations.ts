@@ -150,8 +150,8 @@ function forgetLeftRooms(core: StoreCore): void {
 }
 
 /**
- * Older releases noted apart from the last-seen time when the owner of a digital legacy last gave a sign of life.
- * Without it the trustees would be asked too early.
+ * Older releases kept the last sign of life of a digital legacy's owner in a column of its own. It is taken over:
+ * otherwise the trustees would be asked too early.
  */
 function keepSignsOfLife(core: StoreCore): void {
   if (!core._has`SELECT 1 FROM pragma_table_info('last_seen') WHERE name = 'aliveAt'`) return;
@@ -162,9 +162,8 @@ function keepSignsOfLife(core: StoreCore): void {
 }
 
 /**
- * In older releases some changes by a new device took effect only after a while. Here they do: a user whom an
- * administrator removed is signed out, an administrator's shorter period holds, and a new recovery phrase opens the
- * account after a day.
+ * In older releases some changes by new devices took effect late. Here they do: a user whom an administrator removed is
+ * signed out, an administrator's shorter period holds, and a new recovery phrase opens the account after a day.
  */
 function endTrials(core: StoreCore): void {
   core._run`DELETE FROM tokens WHERE userId IN (
@@ -178,10 +177,7 @@ function endTrials(core: StoreCore): void {
   core._run`DELETE FROM meta WHERE k = 'admin:shorter' OR (k > 'thrown:' AND k < 'thrown;')`;
 }
 
-/**
- * Older releases noted when an edit was written, but not when it arrived. The latest time at which it was accepted is
- * taken.
- */
+/** Older releases noted when an edit was written, but not when it arrived. The latest possible time is taken. */
 function nameRoomsOfEdits(core: StoreCore): void {
   core._run`UPDATE post_edits SET changedAt = at + ${EDIT_WINDOW_MS},
     roomId = (SELECT roomId FROM channel_posts WHERE channel_posts.seq = post_edits.seq) WHERE roomId IS NULL`;

@@ -20,7 +20,10 @@ function pausesOf(core: Notes, now: number): Pause[] {
   return Math.abs(now - checkedAt) > DAY_MS ? [...pauses, [checkedAt, now]] : pauses;
 }
 
-/** Gives a point in time: whatever was noted before it has waited for longer than `ms` while the homeserver was on. */
+/**
+ * Gives a point in time. Whatever was noted before it has waited for longer than `ms`, not counting the time for which
+ * the homeserver was off.
+ */
 export function endedWaits(notes: Notes, now: number, ms: number): number {
   let since = now - ms;
   for (const [from, until] of pausesOf(notes, now).toReversed()) {

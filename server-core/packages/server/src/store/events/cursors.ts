@@ -30,7 +30,7 @@ export function cursorOps(core: StoreCore) {
         : moveCursor(core, userId, deviceId, `q:${kind}`, id),
     /**
      * Gives edits and deletions once more to a device that was restored from a copy. `since` is the number of the last
-     * message that it has.
+     * message on that device.
      */
     takeBackQueues(userId: string, deviceId: Device, since: number): void {
       const heldSince = core._number`SELECT at FROM history WHERE userId = ${userId} AND seq <= ${since}

@@ -32,7 +32,7 @@ const loginKey = (provider: unknown, reqId: unknown): string => `${provider}|${r
 
 const RULES: Record<QueueKind, QueueRule> = {
   receipt: { cap: 1000, isKeptLong: true },
-  /** Deletions and edits of a month of busy chats fit. Each edit has a record for every device. */
+  /** The queue has room for a month of busy chats. Each edit takes a record for every device. */
   deletion: { cap: 20_000, isKeptLong: true },
   convpurge: { cap: 1000, isKeptLong: true },
   edit: {
@@ -145,7 +145,7 @@ export function queueOps(core: StoreCore) {
     return records;
   }
 
-  /** The kinds of events of which the device has read all. One that it never read is not among them. */
+  /** The kinds of events of which the device has read all. Kinds that it has never read are left out. */
   function drainedKinds(userId: string, deviceId: string | null): Set<unknown> {
     const rows = core._all`SELECT substr(kind, 3) AS kind FROM cursors
       WHERE userId = ${userId} AND deviceId = ${String(deviceId ?? '')} AND kind >= 'q:' AND kind < 'q;'

@@ -111,7 +111,7 @@ const MAX_COPIES = 5000;
 
 const copyBody = (mediaId: string): string => JSON.stringify({ mediaId });
 
-/** A request that is queued already stays as it is. */
+/** Queues a request. One that is queued already stays as it is. */
 export function insertOutboxItem(core: StoreCore, item: OutboxItem): void {
   const isMedia = item.kind === 'media';
   const body = isMedia ? copyBody(item.mediaId) : JSON.stringify(item.body);

@@ -88,10 +88,7 @@ export const placedOps = (core: StoreCore) => ({
     core._run`UPDATE placed SET blob = '', checkAt = ${Number.MAX_SAFE_INTEGER} WHERE id = ${id}`;
   },
 
-  /**
-   * The ids of messages that one user has written to another until the given time, and that the other homeserver has
-   * not confirmed.
-   */
+  /** Ids of messages from one user to another, up to a given time, that the other homeserver has not confirmed yet. */
   waitingMessages: (domain: string, from: string, to: string, until: number): string[] =>
     (['outbox', 'placed'] as const).flatMap((table) =>
       core._all`SELECT DISTINCT body ->> '$.msgId' AS msgId FROM ${raw(table)} WHERE payer = ${from}

@@ -64,7 +64,7 @@ export const coldPackOps = (core: StoreCore) => {
       });
     },
 
-    /** Packs in which more than half of the room belongs to deleted files. */
+    /** Packs of which more than half belongs to deleted files. */
     sparsePacks: (): string[] => core._texts`SELECT id FROM cold_packs WHERE live * 2 < bytes`,
 
     countPacks: (): number => core._number`SELECT count(*) FROM cold_packs`,

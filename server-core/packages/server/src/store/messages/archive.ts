@@ -101,7 +101,8 @@ export function archiveOps(core: StoreCore) {
     },
 
     /**
-     * A page ends early at `maxBytes`. There is more while `archiveHead` is higher than the last number on the page.
+     * The archive's changes after a number. A page ends early at `maxBytes`. There is more while `archiveHead` is
+     * higher than the last number on the page.
      */
     archiveChanges(userId: string, after = 0, limit = 500, maxBytes = Infinity): ArchiveChange[] {
       return readWithin(

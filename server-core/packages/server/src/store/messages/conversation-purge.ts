@@ -12,9 +12,7 @@ import { stretches } from './stretches.ts';
 export interface ConversationPurge {
   readonly peer: string | null;
   readonly msgIds: readonly string[];
-  /**
-   * The history numbers of direct messages to erase, of any chat. They don't count when the peer asks for the purge.
-   */
+  /** History numbers of direct messages to erase, of any chat. They don't count when the peer asks for the purge. */
   readonly seqs: readonly number[];
   /** Set when the peer asks for the purge. Then no message of another chat is erased. */
   readonly strict: boolean;

@@ -77,10 +77,7 @@ export function historyPageOps(core: StoreCore) {
     },
   });
 
-  /**
-   * Gives the chat's rows between two numbers, the newest first for '<'. SQLite merges the chat's queries, each along
-   * an index of its own.
-   */
+  /** The chat's rows between two numbers, newest first for '<'. SQLite merges the chat's queries by their indexes. */
   function rowsBetween(
     { deviceId, parts }: Chat,
     [low, high]: readonly [number, number],

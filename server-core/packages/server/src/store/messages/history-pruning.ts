@@ -94,10 +94,7 @@ export function historyPruningOps(core: StoreCore) {
     }
   }
 
-  /**
-   * Whether the user's oldest copy of a room may be due. Most rooms have nothing to delete, and reading the record of a
-   * large one takes long.
-   */
+  /** Whether the user's oldest copy of a room may be due. Most are not, and a large room's record is long to read. */
   function isDue(userId: string, roomId: string, seconds: number | undefined): boolean {
     if (seconds === undefined) return false;
     const at = core._number`SELECT at FROM history INDEXED BY idx_hist_room

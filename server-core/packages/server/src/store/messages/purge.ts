@@ -11,7 +11,7 @@ import { inChat } from './copies.ts';
 import { member, SENDER } from './envelope-fields.ts';
 import { byAuthor, isInJournal, journalPurged } from './purge-journal.ts';
 
-/** Says that everything up to `seq` in the chat with `peer` was erased. */
+/** A mark that says that everything up to `seq` in the chat with `peer` was erased. */
 const toMark = reading({ peer: String, seq: num, at: num });
 
 const forgetLocked = (
@@ -82,8 +82,7 @@ export function purgeOps(core: StoreCore) {
         core._run`DELETE FROM history INDEXED BY idx_hist_msg WHERE msgId = ${own} ${mine}`;
         core._run`DELETE FROM history INDEXED BY idx_hist_msg
           WHERE msgId > ${edits} AND msgId < ${`${edits}~`} ${mine}`;
-        // An edit that waits for a device goes too. The device may already have deleted the message, and would show the
-        // edit as a new one.
+        // A waiting edit goes too. A device that has deleted the message already would show the edit as a new one.
         core._run`DELETE FROM queues WHERE id IN (
           SELECT id FROM (${waitingEdits(userId, msgId)}) WHERE msgId = ${msgId} AND ${inChat(chat)} ${by})`;
         journalPurged(core, userId, [msgId], byAuthor(chat, author));

@@ -10,10 +10,7 @@ import { raw } from '../database/sql.ts';
  */
 const MAX = 2000;
 const HOME = `substr(roomId, instr(roomId, ':'))`;
-/**
- * The most characters that are stored about a room's auto-delete. If there are more, no message of the room is deleted
- * here for its age.
- */
+/** The longest note on a room's auto-delete. If it is longer, no message of the room is deleted here for its age. */
 const MAX_PERIOD = 256 * 1024;
 
 const periodKey = (roomId: string) => `away-period:${roomId}` as const;
@@ -23,7 +20,7 @@ const periodKey = (roomId: string) => `away-period:${roomId}` as const;
  * homeserver needs it for the copies that the authors' own devices have here.
  */
 function periodIn({ retention, keep, gk }: Fields, known: readonly string[]): string | null {
-  // No message would be deleted under any other name, so it needn't be stored.
+  // A period with an unknown name deletes nothing, so it needn't be stored.
   if (!isValidRetention(retention) || retention === 'forever') return null;
   // A member may not see all marks of kept messages, so those that other members have seen count as well. The room's
   // home tells when a mark goes.
@@ -75,10 +72,7 @@ export const awayRoomOps = (core: StoreCore) => {
     awayRoomsOf: (userId: string) =>
       core._texts`SELECT roomId FROM away_rooms WHERE userId = ${userId} AND leftAt IS NULL ORDER BY rowid`,
 
-    /**
-     * Notes a room's auto-delete period as its home tells it. `pay` throws when that home has used up its share of the
-     * disk.
-     */
+    /** Notes a room's auto-delete period, as its home tells it. `pay` throws when that home's disk space is used up. */
     noteAwayPeriod(userId: string, room: Fields, pay: (period: string) => void = () => {}): void {
       const { id, owner } = room;
       // A room's home shows the owner and the period to members only.

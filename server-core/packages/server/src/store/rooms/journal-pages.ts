@@ -9,7 +9,7 @@ import { raw, type Sql, sql } from '../database/sql.ts';
 import { authorOf, type ChannelPost, type RemovedPost, readPost } from './channel-post.ts';
 import { firstNumber, outlivedKey } from './journal.ts';
 
-/** All are whole numbers from 0 on. */
+/** The part of a journal to read. All values are whole numbers from 0 on. */
 interface JournalPage {
   /** If this is given, even as 0, the page has the posts after this number, the oldest first. */
   afterR?: number;
@@ -147,7 +147,7 @@ export const journalPageOps = (core: StoreCore) => {
           `SELECT seq, at, data, rseq FROM channel_posts WHERE roomId = ? ORDER BY seq LIMIT ? + 0`,
         );
         for (const row of oldest.iterate(roomId, max)) {
-          // Posts lie in the order of their times, so all later ones are too young.
+          // Posts lie in the order of their times, so all later ones are too young to be deleted.
           if (num(row.at) >= cutoff) break;
           const post = readPost(row);
           if (!post.msgId || !keep.has(post.msgId)) due.push(post);
@@ -155,7 +155,7 @@ export const journalPageOps = (core: StoreCore) => {
         if (!due.length) return [];
 
         core.keepSeq();
-        // The mark never goes back. A post that was kept for a while may go after posts that are newer.
+        // This number never goes back: a post that was kept for a while may be deleted after posts that are newer.
         const outlived = Math.max(Number(core._meta(outlivedKey(roomId))) || 0, (due.at(-1)?.rseq ?? 0) + 1);
         core._meta(outlivedKey(roomId), String(outlived));
         return due.map((post) => {

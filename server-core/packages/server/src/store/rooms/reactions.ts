@@ -13,7 +13,6 @@ import { sql } from '../database/sql.ts';
 interface ReactionRecord {
   /** The users of each emoji. Both stand in the order in which they came. */
   emojis: Map<string, string[]>;
-  /** What each user has paid. */
   paid: Map<string, number>;
   /** Ids of the last payments: a client that lost the answer sends a payment again. */
   payments: string[];

@@ -41,10 +41,7 @@ function isNews(before: StoredRoom, after: StoredRoom): boolean {
 export const roomOps = (core: StoreCore) => {
   const getRoom = createKnownRooms(core);
 
-  /**
-   * Saves the room. In the index of its people only changes are written, since a channel may have many thousand
-   * readers.
-   */
+  /** Saves the room. Of the index of its people only changes are written: a channel may have many thousand readers. */
   function saveRoom<T extends StoredRoom>(room: T): T {
     core._tx(() => {
       const before = getRoom(room.id);
@@ -133,10 +130,7 @@ export const roomOps = (core: StoreCore) => {
     channelKeyHolders: (keyRoom: string, epoch: string | number) =>
       core._texts`SELECT userId FROM channel_keys WHERE roomId = ${keyRoom} AND epoch = ${String(epoch)}`,
 
-    /**
-     * The user's keys without those that the device has. It has all from epoch `before` to epoch `after`, except
-     * `gaps`.
-     */
+    /** The user's keys that the device lacks. It has those from epoch `before` to epoch `after`, except `gaps`. */
     getChannelKeys: (
       keyRoom: string,
       userId: string,
@@ -153,9 +147,7 @@ export const roomOps = (core: StoreCore) => {
     deleteChannelKeysRoom: (keyRoom: string): number =>
       core._run`DELETE FROM channel_keys WHERE roomId = ${keyRoom}`,
 
-    /**
-     * Stores the key of a public channel in the clear, since any subscriber may have it. Other rooms leave no key here.
-     */
+    /** Stores the key of a public channel, which any subscriber may have. Other rooms leave no open key here. */
     setChannelSecret(roomId: string, epoch: string | number, keyHex: string): void {
       core._run`REPLACE INTO channel_secrets (roomId, epoch, keyHex)
         VALUES (${roomId}, ${String(epoch)}, ${keyHex})`;
