@@ -18,7 +18,7 @@ function randomFile(size: number): Uint8Array {
   return bytes;
 }
 
-/** The most memory that the process held at any moment of the work, above what it held before. */
+/** How much more memory the process held at the peak of the work than before it. */
 async function peakOf(work: () => Promise<unknown>): Promise<number> {
   const used = () => process.memoryUsage().rss;
   collectGarbage('major');

@@ -65,7 +65,7 @@ async function bareMs(pages: readonly string[], file: string): Promise<number> {
   return performance.now() - start;
 }
 
-/** A homeserver with waiting messages for a known device. A new device would start behind them. */
+/** Prepares a homeserver with messages that wait for a known device. A new device would start after them. */
 async function backlog(messages: number) {
   const folder = temporaryFolder();
   const prepared = withStore(folder, (store) => {

@@ -15,7 +15,7 @@ import { type BenchRow, beside, inTurn, millisecondsOf } from './row.ts';
 const MEMBERS = 1000;
 const ROUNDS = 5;
 
-/** A large group whose members all have the same keys. To check them and to seal for them takes as long as for others. */
+/** Prepares a large group whose members all have the same keys. Checking and sealing take as long as with different ones. */
 function prepareGroup(folder: string, bundle: PublicBundle) {
   return withStore(folder, (store) => {
     const users = addUsers(store, MEMBERS);

@@ -28,7 +28,7 @@ interface Message {
   readonly seq?: number | undefined;
   readonly text: string;
   readonly editedAt?: number;
-  /** A `File` is one that the user has chosen, and that is not sent yet. */
+  /** The message's file. A `File` was chosen by the user, and is not sent yet. */
   readonly file?: AttachmentRecord | File;
   readonly isUnread?: boolean;
   /** How far one of the user's own messages got: one of `STEPS`, or why it did not arrive. */
@@ -455,7 +455,7 @@ async function messenger(client: TarveskClient, warnings: Set<Warning>) {
         if (message.isUnread && message.chat === event.peer && message.sts <= event.readAt)
           change(message, { isUnread: false });
     if (event.kind === 'delete')
-      // Older homeservers name only the other person's domain, or nothing.
+      // Only the end of a chat's name is compared: older homeservers name just the other person's domain, or nothing.
       forget(({ msgId: id, chat }) => id === msgId && `:${chat}`.endsWith(`:${event.peer ?? chat}`));
     if (event.kind === 'conv-purge') {
       forget((message) => message.chat === event.peer && event.msgIds.includes(message.msgId));

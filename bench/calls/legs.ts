@@ -6,7 +6,7 @@ import { openUdpSocket } from '@tarvesk/transport/server';
 
 const host = '127.0.0.1';
 export const PSK = 'bench';
-/** A frame of voice with everything around it, as the UDP relay sees it. */
+/** The bytes of a voice frame with all its wrapping, as the UDP relay gets it. */
 export const FRAME_BYTES = 160;
 
 type OpenLeg = (port: number, callId: string, onFrame: (frame: Uint8Array) => void) => Promise<Leg>;

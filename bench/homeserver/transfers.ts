@@ -7,7 +7,10 @@ export interface Transfer {
   readonly token: string;
   /** The file's size, a multiple of 2 MiB. */
   readonly bytes: number;
-  /** "upload" sends in parts, "uploads" does so again and again, "stream" sends in one piece to `path`. */
+  /**
+   * How the file travels: "upload" sends it in parts, "uploads" does so again and again, "stream" sends it in one piece
+   * to `path`.
+   */
   readonly kind: 'upload' | 'uploads' | 'stream' | 'download';
   readonly path?: string;
 }

@@ -21,7 +21,7 @@ const SHARE_OF_MEMORY = 1 / 4;
  */
 const [STRANGER_BYTES, KNOWN_BYTES] = [64 * 1024, 16 * 1024];
 
-/** How many descriptors the system allows. Node has no function for that. */
+/** How many file descriptors the system allows this process. Node has no function that tells. */
 function maxDescriptors(): number {
   try {
     const [, limit] = /^Max open files +(\d+)/m.exec(readFileSync('/proc/self/limits', 'utf8')) ?? [];

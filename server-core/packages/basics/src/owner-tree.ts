@@ -1,7 +1,7 @@
 /**
- * Weighs what each owner holds or has used. One person can easily have many names: the addresses of a network, subdomains, the
- * users of an own homeserver. So names stand in groups, and every decision compares the widest groups first. Honest neighbours
- * in a group lose nothing: within it, too, the heaviest gives way.
+ * Weighs what each owner holds or has used, to decide who gives way and whose turn it is. One person can easily have
+ * many names: the addresses of a network, subdomains, the users of an own homeserver. So names stand in groups, and the
+ * widest groups are compared first. Honest neighbours in a group lose nothing: within it, too, the heaviest gives way.
  */
 
 /**

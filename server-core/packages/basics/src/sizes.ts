@@ -2,5 +2,4 @@ export const KIB = 1024;
 export const MIB = 1024 * KIB;
 export const GIB = 1024 * MIB;
 
-/** The fewest characters of a new password. */
 export const SHORTEST_PASSWORD = 8;

@@ -9,7 +9,6 @@ const SCRIPTS = [
 
 const sources = fileURLToPath(new URL('../src/', import.meta.url));
 
-/** Writes all scripts into the folder. */
 export async function buildPageScripts(folder: string): Promise<void> {
   for (const { module, global } of SCRIPTS) {
     await build({

@@ -6,7 +6,7 @@ export interface RoomWish {
   roomId: string;
   /** What becomes of the room. Even with 'delete' it stays if somebody can inherit it. */
   action: 'transfer' | 'auto' | 'delete';
-  /** The new owner. */
+  /** The user who becomes the room's owner. */
   to?: string;
 }
 

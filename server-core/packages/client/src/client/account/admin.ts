@@ -1,4 +1,4 @@
-/** What administrators ask of their homeserver. Its replies come as they are; others than administrators get a 403. */
+/** What administrators ask of their homeserver. Replies are given as they come. Other users get the status 403. */
 import { CLIENT, type Fields } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';
 

@@ -24,7 +24,6 @@ export interface CallBookOptions {
   readonly me: () => { userId: string; deviceId: string | null };
   /** The homeserver's clock, by which stored messages are dated. */
   readonly serverNow: () => number;
-  /** Tells the peer that a call is over. */
   hangUp(call: Pick<HeldCall, 'peer' | 'callId'>): void;
 }
 

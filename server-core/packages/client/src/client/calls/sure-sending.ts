@@ -7,7 +7,7 @@ const LONGEST_MS = 60_000;
 const LONGEST_PAUSE_MS = 8000;
 
 /**
- * Repeats `send` until it succeeds, even while an attempt still waits: after a change of network the old connection
+ * Repeats `send` for a minute until it succeeds, even while an attempt still waits: after a change of network the old connection
  * takes everything and answers nothing. Each attempt uses the same message id.
  */
 export async function sendSurely(

@@ -1,4 +1,4 @@
-/** Cards of links, made by the own homeserver: the linked site does not learn who asks. */
+/** Cards of links. The user's homeserver makes them, so that the linked site does not learn who asks. */
 import { CLIENT, isFields, withQuery } from '@tarvesk/wire';
 import { statusOf } from '../net/request-error.ts';
 import type { Client } from '../types/client.ts';

@@ -1,6 +1,6 @@
 /**
- * The user is asked once, for example whether a login is his. The question comes live, in the inbox, and again until it is
- * confirmed.
+ * Questions to the user, for example whether a login is his. He is asked once, though a question comes live, in the
+ * inbox, and again until it is confirmed.
  */
 import type { QueueKind } from '@tarvesk/wire';
 import type { Client } from '../types/client.ts';

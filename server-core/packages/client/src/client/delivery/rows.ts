@@ -48,7 +48,7 @@ export const rowOf = (env: ReceivedEnvelope, seq: number) => ({
   from: env.from,
 });
 
-/** A row that has been taken before: only its position counts. */
+/** What a row becomes that was taken before: only its position counts. */
 export const repeated = (seq: number): ClientEvent => ({ kind: 'dup', seq, _ignore: true, _seq: seq });
 
 export function decodeRow(

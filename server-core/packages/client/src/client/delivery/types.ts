@@ -45,7 +45,7 @@ export interface Tracked {
 interface RowOptions {
   /** Whether the row is from the stored history, where copies of own messages count. */
   history?: boolean;
-  /** False while rows before this one may be missing. */
+  /** Whether all rows before this one have come. */
   inOrder?: boolean;
   /** Whether the room has deleted the event's message meanwhile. */
   isOutlived?: (event: ClientEvent) => boolean;
@@ -54,7 +54,7 @@ interface RowOptions {
 /** The members that host apps call. */
 export interface DeliveryMembers {
   commit(options?: { force?: boolean }): Promise<boolean>;
-  /** One page of the inbox, decoded but not emitted. */
+  /** Gives one page of the inbox as events. The host's callback doesn't get them. */
   receive(): Promise<ClientEvent[]>;
 }
 
@@ -78,7 +78,10 @@ export interface Delivery {
   emit(event: ClientEvent, kept?: ClientEvent): unknown;
   /** Takes all events of the live link and the inbox. May return `PARKED`. An event that was never sealed has no arrival. */
   ingest(event: ClientEvent, arrival?: Arrival): unknown;
-  /** Decodes, marks as seen, hands on and registers one feed row, all in one turn: a commit never splits them. */
+  /**
+   * Opens a row of the feed, marks it as seen, hands it on and notes its position. All this happens in one turn, so
+   * that a commit never splits it.
+   */
   takeRow(row: FeedRow, options?: RowOptions): ClientEvent;
   /** Takes an edited message from the live link or the inbox. */
   takeEdit(envelope: ReceivedEnvelope, qid: number): void;

@@ -1,8 +1,8 @@
 /**
- * Messages that their session doesn't open. Most are only early: what renews the session is still on its way.
- * - Each waits for eight seconds or more. Until then the homeserver is told of nothing behind it, and keeps it as well.
- * - Every two seconds those are tried again whose session has changed.
- * - What is still closed then is shown as unreadable. Its device gets a new session, and is asked to send it again.
+ * Messages that don't open yet. Most have come too early: what renews the sender's session is still on its way.
+ * - Each message waits for at least eight seconds. Meanwhile nothing behind it is confirmed, so the homeserver keeps it too.
+ * - Every two seconds, messages are tried again whose session has changed.
+ * - A message that still doesn't open is shown as unreadable. Its device gets a new session, and is asked to send it again.
  */
 import { alarm } from '../../util/timers.ts';
 import { addressOf } from '../messages/sessions.ts';

@@ -19,7 +19,7 @@ export interface UnhandledEvents {
   keep(event: ClientEvent): ClientEvent | undefined;
   /** Drops the copy once the host has taken its event. */
   dropAfter(taken: unknown, copy: ClientEvent | undefined): void;
-  /** Whether an event about the same message is kept. */
+  /** Whether another event about this message is kept. */
   isAbout(event: ClientEvent): boolean;
   /** Gives all kept events again, with each connection. */
   repeat(): void;

@@ -19,7 +19,7 @@ export interface Place {
 export interface Waiting extends Place {
   /** Feed position; 0 for what has none. */
   readonly seq: number;
-  /** Infinite when the time is unknown. */
+  /** When the message was written or stored. Infinite when that is unknown. */
   readonly at: number;
 }
 

@@ -31,7 +31,7 @@ export class Call {
    */
   idx = 0;
   ctrlIdx = 0;
-  /** Frames received, and how many of them were not the peer's. */
+  /** How many frames have come, and how many of them were not the peer's. */
   rawIn = 0;
   badIn = 0;
   path: CallPath = 'relay';

@@ -3,7 +3,7 @@ export const CTRL = 7;
 
 /** Asks the peer for a keyframe. */
 export const CTRL_PLI = 1;
-/** Two messages whose bodies belong to the host app's media engine. */
+/** Two kinds of messages whose content belongs to the host app's media engine. */
 export const CTRL_NACK = 2;
 export const CTRL_REPORT = 3;
 /**

@@ -39,7 +39,7 @@ export interface RelayLinksOptions {
   open(address: RelayAddress, on: RelayLinkEvents, signal: AbortSignal): Promise<RelayLink>;
   /** Sends the first frame of a connection, which names the call. */
   join(link: RelayLink): void;
-  /** Takes a frame of the relay. `accept` is to be called when the other side had sent it. */
+  /** Takes a frame of the relay. `accept` has to be called when the frame comes from the other side. */
   onFrame(frame: Uint8Array, accept: () => void): void;
   log(line: string): void;
 }

@@ -12,11 +12,11 @@ export type CallPath = 'relay' | 'udp' | 'udp-relay';
 
 /** Functions of the host app. An error in one of them doesn't touch the leg. */
 export interface LegHooks {
-  /** Each media payload, in the order of sending. */
+  /** Gets each media payload, in the order of sending. */
   readonly onMedia?: ((payload: Uint8Array) => unknown) | undefined;
-  /** Every frame that arrives, before it is opened. */
+  /** Called for every frame that arrives, before it is opened. */
   readonly onRaw?: (() => unknown) | undefined;
-  /** Each control payload, from its first byte (7) on. */
+  /** Gets each control payload, from its first byte (7) on. */
   readonly onCtrl?: ((payload: Uint8Array) => unknown) | undefined;
 }
 
@@ -47,7 +47,6 @@ export interface CallOptions extends LegHooks, Pick<PathHooks, 'log'> {
   readonly coverName?: string | undefined;
 }
 
-/** An open connection to a relay. */
 export interface RelayLink {
   sendFrame(frame: Uint8Array): void;
   backlogBytes(): number;

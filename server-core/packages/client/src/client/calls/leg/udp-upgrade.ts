@@ -22,7 +22,7 @@ const ADDRESSES_TIMES = 7;
 const LINK_MS = 10_000;
 const WATCH_MS = 1000;
 const SILENT_MS = 2500;
-/** A peer who is heard sends a packet within this time, also while muted. */
+/** The peer counts as heard when a packet has come within this time. Clients send some even while muted. */
 const HEARING_MS = 1000;
 /** Packets up to this size are voice. They are sent twice where packets get lost. */
 const MAX_REPEATED_BYTES = 400;
@@ -109,7 +109,6 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
     link = null;
   }
 
-  /** Opens a new link in place of the former one. */
   async function openLink(): Promise<void> {
     if (!createUdpLink) return;
     closeLink();
@@ -176,7 +175,7 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
           lastVoice = packet;
         }
       } catch {
-        // The frame is too large for UDP.
+        // A frame that is too large for UDP goes over the relay.
         return false;
       }
       return isHearing() && isPeerHearing;
@@ -193,8 +192,8 @@ export function udpUpgrade(options: UdpUpgradeOptions, now = () => performance.n
 
     addPeerCandidates(bytes) {
       peerAddresses = decoder.decode(bytes);
-      // The peer has answered after long ringing. The addresses that he was sent reached nobody and are out of date, so
-      // a new link is opened.
+      // The peer has answered after long ringing. The addresses of this side reached nobody and are out of date, so a new
+      // link is opened.
       if (phase === 'seeking' && now() > nextLinkAt) void openLink();
       else link?.addPeerCandidates(peerAddresses);
     },

@@ -6,14 +6,15 @@ import { QUEUE_KINDS, QUEUES, type QueueKind } from '@tarvesk/wire';
 import type { Client } from '../../types/client.ts';
 import type { Delivery } from '../types.ts';
 
-/** The feed of messages, or one of the queues beside it. */
+/** A lane brings items in order: the feed of messages, or one of the queues beside it. */
 type Lane = 'feed' | QueueKind;
 
 interface LiveQueue {
   /**
-   * - live: all items have come over this connection so far.
-   * - cut: some have not, and newer ones confirm nothing.
-   * - whole: the inbox has brought all, and what follows comes live.
+   * How the queue's items come over this connection:
+   * - live: all of them have come so far.
+   * - cut: some are missing, and newer ones are not confirmed.
+   * - whole: the inbox has brought the missing ones, and all others come live.
    */
   state: 'live' | 'cut' | 'whole';
   /** How many items have come live. */

@@ -8,7 +8,7 @@ import { feedRows } from '../../outside.ts';
 import type { Client } from '../../types/client.ts';
 import type { FeedRow } from '../../types/envelope.ts';
 
-/** One row more than a page shows whether there is another. */
+/** One row more than a page is asked for, which shows whether another page follows. */
 const ASKED_ROWS = 301;
 const PAGE_ROWS = 300;
 

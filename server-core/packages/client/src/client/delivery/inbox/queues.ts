@@ -31,7 +31,7 @@ export interface Queued {
 interface QueueList {
   kind: QueueKind;
   items: Queued[];
-  /** False when the queue goes on behind the list. */
+  /** Whether the list holds the whole queue. */
   isWhole: boolean;
 }
 

@@ -21,7 +21,6 @@ const BACKLOG_DELAY_MS = 1200;
 export interface Commits {
   /** What was processed since the last commit began. */
   readonly pending: Readonly<PendingBatch> | null;
-  /** The commit that runs now. */
   readonly running: Promise<boolean> | null;
   /** Waits until the host has saved the present state, but only for some seconds. */
   saved(): Promise<void>;

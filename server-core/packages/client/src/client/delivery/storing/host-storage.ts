@@ -1,4 +1,4 @@
-/** Has the host store one batch. The positions move once its texts are written, and never before. */
+/** Has the host store one batch of messages. They count as stored once their texts are written, and never before. */
 import { AppError } from '@tarvesk/basics';
 import { nextTurn } from '@tarvesk/crypto';
 import { pause } from '../../../util/timers.ts';

@@ -8,16 +8,16 @@ export interface PendingBatch {
   q: Partial<Record<QueueKind, number>>;
   /** The host's results: each settles once the host has applied the event. */
   ps: Promise<unknown>[];
-  /** Rejected when the host takes no further event of the batch. */
+  /** Fails when the host takes no further event of the batch. */
   late: PromiseWithResolvers<never>;
-  /** How many messages were opened whose key opens nothing twice. */
+  /** How many messages were opened that can't be opened again, since their keys are spent. */
   spent: number;
   /**
-   * To be called once the host has stored the texts of the batch. Each returns how to undo it, should the write of the state
-   * fail.
+   * Functions to call once the host has stored the texts of the batch. Each returns how to undo it, should the write of
+   * the state fail.
    */
   stored: (() => (() => unknown) | undefined)[];
-  /** To be called once the state is saved as well. */
+  /** Functions to call once the state is saved as well. */
   saved: (() => unknown)[];
 }
 

@@ -68,7 +68,8 @@ export const LEAP = 1_000_000;
 export function readingPosition(client: Client): PositionFields & { delivery: Pick<Delivery, 'position'> } {
   const c: Client & Own = client;
   /**
-   * All that the host has stored, also behind a message that still waits. The confirmed position follows once that is through.
+   * The positions that the host has stored, even behind a message that still waits. The confirmed position follows once
+   * that message is through.
    */
   let stored: Positions = { seq: 0, q: {} };
   let startsAtHead = true;
