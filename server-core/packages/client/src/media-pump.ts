@@ -18,7 +18,7 @@ export interface Part {
 }
 
 export interface PumpOptions<T> {
-  /** How many parts may be on their way at once; 6 when absent. If the host changes it, the next part follows it. */
+  /** How many parts may be on their way at once; 6 when absent. A change counts from the next part on. */
   readonly maxConc?: number;
   readonly fastMs?: number;
   readonly slowMs?: number;

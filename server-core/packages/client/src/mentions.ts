@@ -188,7 +188,6 @@ function namedIn(mentions: unknown): ReadonlyMap<string, string> {
   return named;
 }
 
-/** Cuts a text into plain pieces and mentions. */
 export function splitMentions(text: string, index: MemberIndex, mentions?: unknown): MentionPiece[] {
   const named = namedIn(mentions);
   const pieces: MentionPiece[] = [];

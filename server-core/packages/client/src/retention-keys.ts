@@ -61,10 +61,7 @@ export function makeCustomRetention(n: unknown, unit: string): string | null {
   return parseCustomRetention(key) && key;
 }
 
-/**
- * The label of a period. Named periods have one of their own, custom ones are put into words, and unknown ones are
- * shown as they are.
- */
+/** The label of a period: a fixed one, or number and unit. An unknown period is shown as it is. */
 function labelOf(key: Key, kind: keyof Labels, unitWord: (words: UnitWords, n: number) => string): string {
   const named = NAMED.get(key ?? '');
   if (named) return named[kind];

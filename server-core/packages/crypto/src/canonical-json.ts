@@ -29,10 +29,7 @@ export const canonicalJson = (value: unknown): string => JSON.stringify(ordered(
 /** The bytes of values that stand in thousands of documents, such as a long post that goes to many servers. */
 const sharedBytes = new WeakMap<object, Uint8Array>();
 
-/**
- * Writes a value that many documents will have as a member, and keeps the bytes. Gives their number. The value must not
- * change any more.
- */
+/** Writes a value once for all documents that have it as a member, and gives its length. It must not change later. */
 export function shareCanonicalBytes(value: object): number {
   const bytes = sharedBytes.get(value) ?? utf8(canonicalJson(value));
   sharedBytes.set(value, bytes);

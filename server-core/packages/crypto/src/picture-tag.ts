@@ -4,10 +4,7 @@
 import { bytesToHex, utf8 } from './bytes.ts';
 import { sha256 } from './primitives.ts';
 
-/**
- * How many pictures of rooms a device keeps, each of up to 700 KB. Its homeserver remembers which, and sends none
- * twice.
- */
+/** How many pictures of rooms a device keeps. Its homeserver remembers which, and sends none twice. */
 export const MAX_PICTURES = 20;
 
 /** Tags that were computed before. One picture stands in the views of thousands of members. */

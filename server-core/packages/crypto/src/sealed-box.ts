@@ -1,7 +1,4 @@
-/**
- * A JSON value that is sealed from one identity key to another. The box doesn't name its sender: the recipient has to
- * know him.
- */
+/** Seals a JSON value from one identity key to another. The recipient must know the sender to open it. */
 import { bytesToHex, concatBytes, hexToBytes, randomBytes, utf8 } from './bytes.ts';
 import { newDhPair } from './identity/dh-pair.ts';
 import { aeadOpen, aeadSeal, hkdf, x25519Shared } from './primitives.ts';

@@ -11,10 +11,7 @@ export interface NodeHealthRecord {
   readonly up: boolean;
   /** The node's answer, or its last one while the node is silent. */
   readonly data: Fields | null;
-  /**
-   * Why there is no answer: "old" (the node's version has no health page), "http …", "bad", "timeout" or "down". Empty
-   * when there is one.
-   */
+  /** Empty after an answer. Else "old" (no health page in this version), "http …", "bad", "timeout" or "down". */
   readonly err: string;
   readonly at: number;
   /** When the node answered last, ms; 0: never. */

@@ -95,10 +95,7 @@ const count = (value: unknown): number => numberOr(value, 0);
 const addrOf = ({ addr, url }: NodeHealthRecord): string => addr || maskAddr(url);
 const isLocal = (record: NodeHealthRecord): boolean => /^localhost/i.test(addrOf(record));
 
-/**
- * Keeps one record for each node. Of a node with several addresses it keeps one that answers, and preferably the local
- * one.
- */
+/** One record for each node, which may have several addresses: one that answers, preferably the local one. */
 function onePerNode(records: Iterable<NodeHealthRecord>): Iterable<NodeHealthRecord> {
   const kept = new Map<unknown, NodeHealthRecord>();
   for (const record of records) {

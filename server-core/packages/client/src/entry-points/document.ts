@@ -39,10 +39,7 @@ const AHEAD_SECONDS = 86_400;
 export const isBootstrap = (doc: unknown): doc is BootstrapDoc =>
   isFields(doc) && doc.kind === 'bootstrap' && typeof doc.at === 'number' && typeof doc.exp === 'number';
 
-/**
- * Checks a document. `prevAt`: when the last accepted one was issued; an older one is refused. All times are Unix
- * seconds.
- */
+/** Checks a document. It must not be older than the last accepted one, from `prevAt`. Times are Unix seconds. */
 export function verifyBootstrap(
   doc: unknown,
   pubs: string | readonly string[],

@@ -70,10 +70,7 @@ export class LoadedRanges {
     return this.atEnd && slice === this.slices.at(-1) ? null : { after: slice.till };
   }
 
-  /**
-   * The hole in the history at a position to which the user jumps. An end is null when the device holds nothing beyond
-   * it.
-   */
+  /** The hole in the history to which the user jumps. An end is null when the device has nothing beyond it. */
   gapAround(seq: number): { from: number | null; till: number | null } | null {
     if (this.has(seq)) return null;
     const below = this.slices.findLast(({ till }) => till < seq);

@@ -63,7 +63,7 @@ export function recenterAnchor(
   return nearTop || nearBottom ? clamp(Math.floor((first + last) / 2), 0, total - 1) : -1;
 }
 
-/** The indexes of one window that another lacks. */
+/** The indexes of rows that are in one window, but not in the other. */
 function without(win: RowWindow, other: RowWindow): number[] {
   const indexes: number[] = [];
   for (let i = win.start; i < win.end; i++) if (i < other.start || i >= other.end) indexes.push(i);

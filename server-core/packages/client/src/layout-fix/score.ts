@@ -27,10 +27,7 @@ interface Tally {
   pairs: number;
   frequent: number;
   impossible: number;
-  /**
-   * Points against the text: one for each consonant after three others in a row, half a point for a single letter that
-   * is no word.
-   */
+  /** Points against the text: one for each consonant after three, half a one for a single letter that is no word. */
   clumsy: number;
 }
 

@@ -1,7 +1,4 @@
-/**
- * Reads the title, description and picture that a web page names. Strangers write such pages, so reading one must never
- * take long.
- */
+/** Reads title, description and picture of a web page. Strangers write pages, so reading one must never take long. */
 import { decodeReferences } from './character-references.ts';
 import { ADDRESS_UNITS } from './first-url.ts';
 

@@ -5,10 +5,7 @@ import { type FormattedRun, type RunFlags, runsToMarkup } from './runs.ts';
 type StyleSource = Pick<Window, 'getComputedStyle'>;
 
 export interface DomOptions {
-  /**
-   * Where the text comes from. "paste": HTML of another program. "composer": the host's message field, whose text is
-   * taken unchanged.
-   */
+  /** "paste": HTML of another program. "composer": the host's message field, whose text is taken unchanged. */
   readonly mode?: 'paste' | 'composer';
   /** The window that computes styles. Null: styles are not read. Absent: the window of the page. */
   readonly win?: StyleSource | null;
@@ -83,7 +80,7 @@ function openList(element: Element): OpenList {
   return { ordered: tagOf(element) === 'OL', next: Number.isNaN(start) ? 1 : start };
 }
 
-/** Whether nothing follows a node up to the end of the root. */
+/** Whether no text or element follows the node inside the root. */
 function isLast(node: Node, root: Node): boolean {
   for (let at: Node | null = node; at && at !== root; at = at.parentNode) {
     for (let next = at.nextSibling; next; next = next.nextSibling) {
@@ -145,10 +142,7 @@ export function domToRuns(
     if (!tail) out.text('\n');
   }
 
-  /**
-   * Emoji are often pictures whose description is the character. A longer description belongs to a real picture, and is
-   * left out.
-   */
+  /** Emoji are often pictures described by their character. A picture with a longer description is left out. */
   function visitPicture(element: Element, { flags }: Inherited): void {
     const alt = element.getAttribute('alt') ?? '';
     if (alt.length <= 8) out.text(alt, flags);

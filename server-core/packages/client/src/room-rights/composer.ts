@@ -34,10 +34,7 @@ export function composerState(room: MaybeRoom, me: MaybeUser, conversationType?:
   return { canPost: false, code: 'no-send', detail: source === 'personal' ? source : 'group' };
 }
 
-/**
- * Whether the room lists the user's id in another spelling. Then the app has mixed up ids, and the user was not
- * removed.
- */
+/** Whether the room lists the user's id in another spelling. Then the app has mixed up ids. */
 function looselyListed(room: NonNullable<MaybeRoom>, me: MaybeUser): boolean {
   const fold = (id: unknown): string =>
     String(id ?? '')

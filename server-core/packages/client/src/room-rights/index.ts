@@ -1,6 +1,6 @@
 /**
- * Rights in a room, read from its view. Host apps use them to explain beforehand what the room's homeserver would refuse. It
- * decides by the same functions.
+ * Rights in a room, read from its view. The room's homeserver decides by the same functions, so host apps can explain
+ * beforehand what it would refuse.
  */
 export * from './composer.ts';
 export { entryOf } from './listed.ts';

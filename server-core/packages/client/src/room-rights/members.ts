@@ -4,10 +4,7 @@ import { effectivePerms } from './perms.ts';
 import { isManager, isModerator, rankOf, roleOf, takesPart } from './roles.ts';
 import type { MaybeRoom, MaybeUser } from './types.ts';
 
-/**
- * Whether a user may remove or ban another one. That one must have a lower rank, so he is never the owner or the user
- * himself.
- */
+/** Whether a user may remove or ban another one. That one must have a lower rank, so it is never the owner. */
 export const canActOn = (room: MaybeRoom, actor: MaybeUser, target: MaybeUser): boolean =>
   Boolean(target) &&
   actor !== target &&

@@ -70,10 +70,7 @@ export const secOwnersOf = (room: MaybeRoom, id: SectionId): string[] => [
 export const isSecOwner = (room: MaybeRoom, id: SectionId, user: MaybeUser): boolean =>
   listed(secOwnersOf(room, id), user) && canReadSec(room, id, user);
 
-/**
- * Whether the user may write in a section where only owners write. Null: it is no such section, and the room's rules
- * decide.
- */
+/** Whether the user may write where only owners do. Null: it is no such section, and the room's rules decide. */
 export function secPostAllowed(room: MaybeRoom, id: SectionId, user: MaybeUser): boolean | null {
   if (!secChain(room, id).some(secWriteOwners)) return null;
   return (Boolean(user) && user === room?.owner) || isSecOwner(room, id, user);

@@ -8,5 +8,5 @@ const plain = (version: unknown): string =>
     .map((piece) => Number.parseInt(piece, 10) || 0)
     .join('.');
 
-/** 1 when a is newer, -1 when it is older. */
+/** Compares two versions: 1 when `a` is newer, -1 when it is older. */
 export const cmpVer = (a: unknown, b: unknown): -1 | 0 | 1 => cmpVersion(plain(a), plain(b));

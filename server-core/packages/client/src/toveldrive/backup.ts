@@ -19,11 +19,11 @@ export interface DriveFileManifest {
   readonly v: 1;
   readonly createdAt: number;
   readonly total: number;
-  /** In the order in which the file holds them. */
+  /** The file's chunks, in their order. */
   readonly chunks: readonly DriveChunk[];
 }
 
-/** Leads to a backup: `id` is the chunk that lists all others. */
+/** What a device needs to find a backup. `id` names the chunk that lists all others. */
 export interface DrivePointer {
   readonly id: string;
   readonly nonce: string;
@@ -78,7 +78,7 @@ export async function backupBytes(
   return { v: 1, createdAt, ...(await putWindows([bytes], key, putChunk)) };
 }
 
-/** Raises when a chunk is missing or can't be opened. */
+/** Fetches the chunks of a file, opens and joins them. Raises when one is missing or damaged. */
 export async function restoreBytes(
   manifest: DriveFileManifest,
   key: Uint8Array,
@@ -124,7 +124,7 @@ export async function backupJSON(
   return { ...pointer, chunkIds: [...chunkIdsOf(manifest), pointer.id] };
 }
 
-/** Opens a backup, and names all its chunks, which not all pointers do. */
+/** Opens a backup. Gives the ids of its chunks as well, which older pointers lack. */
 export async function openBackup(
   pointer: DrivePointer,
   key: Uint8Array,

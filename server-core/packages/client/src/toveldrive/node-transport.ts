@@ -13,10 +13,7 @@ import { SilentBases } from './silent-bases.ts';
 
 export { SilentBases } from './silent-bases.ts';
 
-/**
- * When an address is silent for this long, a read asks the next one as well, and an upload checks whether the address
- * is alive.
- */
+/** After this silence a read also asks the next address, and an upload checks whether this one is alive. */
 const PATIENCE_MS = 3000;
 const ANSWER_MS = 30_000;
 const HAVE_MS = 6000;
@@ -75,10 +72,7 @@ function readChunk(response: Response): Promise<Uint8Array> {
   });
 }
 
-/**
- * Stores and fetches chunks at the first address that does it. Never throws: null stands for a chunk that no address
- * took or gave.
- */
+/** Stores and fetches chunks. Never throws: null stands for a chunk that no address took or gave. */
 export function chunkTransport(
   bases: readonly unknown[],
   fetchImpl: ChunkFetch,
@@ -135,10 +129,7 @@ export function chunkTransport(
     }
   }
 
-  /**
-   * Asks several addresses about a chunk, and gives the first answer. Those that stay silent are asked last for a
-   * while.
-   */
+  /** The first answer of several addresses about a chunk. Silent addresses are asked last for a while. */
   async function firstAnswer<T>(
     from: readonly string[],
     limitMs: number,

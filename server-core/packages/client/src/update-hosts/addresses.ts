@@ -19,7 +19,7 @@ export function updateBases(signals?: UpdateSignals): string[] {
   return looksRussian(signals) ? [main, ru, world] : [world, main, ru];
 }
 
-/** Addresses of the wallet service, without those that this build doesn't know. */
+/** The known addresses of the wallet service, in the order in which they are tried. */
 export function bankBases(signals?: UpdateSignals): string[] {
   const { direct, ru } = BANK_BASES;
   return (looksRussian(signals) ? [ru, direct] : [direct, ru]).filter(Boolean);
@@ -41,7 +41,7 @@ export const baseOfFeed = (feed: string): string =>
     .replace(/\/+$/, '')
     .replace(/(\/api)?\/[^/]*$/, '');
 
-/** A signed manifest names a file on one mirror. Gives the address of the same file on another. */
+/** Gives the address of a file on another mirror than the one that its signed manifest names. */
 export function rehost(url: string, base: string): string {
   const folder = base.replace(/\/+$/, '');
   const path = withoutQuery(url).split('/');

@@ -12,7 +12,7 @@ interface SegmentRange {
   /** The ciphertext bytes to fetch: from ctStart up to but not including ctEnd. */
   ctStart: number;
   ctEnd: number;
-  /** Plaintext offset of segment i0. */
+  /** Where segment `i0` begins in the plaintext. */
   ptStart: number;
 }
 
@@ -21,10 +21,7 @@ export const segCount = (size: number): number => Math.max(1, Math.ceil(size / B
 
 export const v2CipherSize = (size: number): number => size + segCount(size) * BLOB_TAG;
 
-/**
- * The nonce of a segment: that of the file with the segment's number, and a mark on the last one. So no segment can be
- * moved or cut off.
- */
+/** A segment's nonce has its number, and a mark on the last one. So no segment can be moved or cut off. */
 export function segNonce(base: Uint8Array, index: number, last: boolean): Uint8Array {
   const nonce = Uint8Array.from(base.subarray(0, 12));
   new DataView(nonce.buffer).setUint32(7, index);

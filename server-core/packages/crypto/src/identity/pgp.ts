@@ -41,10 +41,7 @@ async function readPeerKey(armoredKey: string) {
   return key;
 }
 
-/**
- * The date for a new signature. If the clock was set back, the key seems to be made in the future, and the library
- * would refuse it.
- */
+/** The date of a signature. It is never before the key was made: the library refuses keys from the future. */
 const notBefore = (created: Date): Date => new Date(Math.max(Date.now(), created.getTime()));
 
 /** Makes the account's key pair. Its user id has the display name, and as a comment the federated user id. */
@@ -57,10 +54,7 @@ export async function newPgpKeyPair(name: string, userId: string): Promise<PgpKe
   return { privateKey, publicKey };
 }
 
-/**
- * The fingerprint of a public key, made of its exact text. A key that was read and written again would have another
- * one.
- */
+/** The fingerprint of a key's exact text. A key that was read and written again would have another one. */
 export const fingerprintOf = (armoredPublicKey: string): string =>
   bytesToHex(sha256(utf8(armoredPublicKey)).subarray(0, 16));
 

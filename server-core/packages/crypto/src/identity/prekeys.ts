@@ -70,10 +70,7 @@ export async function verifyPreKeyBundle(bundle: PublicBundle): Promise<true> {
   return true;
 }
 
-/**
- * Whether a bundle's identity key is signed. The homeserver can replace an unsigned one by its own, and read what is
- * sealed to it.
- */
+/** Whether the identity key is signed. A homeserver could replace an unsigned one, and read what is sealed to it. */
 export async function hasSignedIdentity(bundle: PublicBundle): Promise<boolean> {
   const { pgpPublicKey, identityKey, identityKeySignature } = bundle;
   if (!identityKeySignature) return false;

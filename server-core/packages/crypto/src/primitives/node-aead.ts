@@ -1,7 +1,4 @@
-/**
- * ChaCha20-Poly1305 on Node. The runtime's cipher is faster on long inputs only, so short ones go through portable
- * code.
- */
+/** ChaCha20-Poly1305 on Node. The runtime's cipher is faster on long inputs, portable code on short ones. */
 import { createCipheriv, createDecipheriv, createSecretKey, getCiphers, type KeyObject } from 'node:crypto';
 import * as portable from './portable-aead.ts';
 import type { Primitives } from './types.ts';

@@ -18,10 +18,7 @@ export interface OwedMessage {
 }
 
 export interface OwedMessages {
-  /**
-   * Keeps a message for members who could not be reached. Resolves once the host has stored it, or has failed to for a
-   * while.
-   */
+  /** Keeps a message for absent members. Resolves once the host has stored it, or has failed to for a while. */
   owe(roomId: string, to: readonly string[], inner: Inner): Promise<void>;
   /** Sends the waiting messages. Resolves with the number that still wait, counted for each member. */
   sendOwed(): Promise<number>;
@@ -35,16 +32,10 @@ const MAX = 500;
 const GIVE_UP_MS = 30 * DAY_MS;
 const WORKERS = 6;
 
-/**
- * Whether two entries are for the same message or the same edit. Entries are replaced whenever a member has got the
- * message.
- */
+/** Whether two entries are for one message or one edit. An entry is replaced when a member has got it. */
 const isSame = (a: OwedMessage, b: OwedMessage): boolean => a.inner.msgId === b.inner.msgId && a.at === b.at;
 
-/**
- * Puts an edit into the message that waits. Sent on its own, the edit could be refused, as messages can be edited for a
- * limited time only.
- */
+/** Puts an edit into the waiting message. If it came much later, the homeserver would refuse it. */
 function edited(inner: Inner, edit: Inner): Inner | null {
   if (inner.msgId !== edit.msgId || edit.t !== 'text' || !edit.edit) return null;
   if (inner.t === 'att') return { ...inner, caption: edit.body };

@@ -33,10 +33,7 @@ export interface FoundGroup {
 
 /** Requests about rooms. The user's homeserver passes them on to the homeserver of the room. */
 export interface RoomPaths {
-  /**
-   * Adds the room's picture to a view that only names it. Null: this device holds another picture, and has to ask for
-   * the room.
-   */
+  /** Adds the picture to a view that only names it. Null: this device has another one, and must ask again. */
   withPicture(view: RoomView): RoomView | null;
   get(path: string, query: Fields): Promise<Fields>;
   post(path: string, body: Fields): Promise<Fields>;
@@ -45,7 +42,6 @@ export interface RoomPaths {
 }
 
 export interface RoomRequests {
-  /** The room as the user sees it now. */
   getRoom(roomId: string): Promise<RoomView>;
   /** The user's rooms on his own homeserver. */
   listRooms(): Promise<RoomView[]>;
@@ -56,10 +52,7 @@ export interface RoomRequests {
   setRoomRole(roomId: string, userId: string, role: string): Promise<RoomView>;
   unbanMember(roomId: string, userId: string): Promise<RoomView>;
   setRoomReadOnly(roomId: string, readOnly: boolean): Promise<RoomView>;
-  /**
-   * Sets the label beside a member's name, or beside the user's own when `userId` is missing. An empty label is
-   * removed.
-   */
+  /** Sets a member's label, or the user's own when `userId` is missing. An empty label is removed. */
   setMemberTag(roomId: string, userId?: string | null, tag?: string | null): Promise<RoomView>;
   /** Gives one member other rights than all members have. Null ends the exception. */
   setMemberPerms(
@@ -109,10 +102,7 @@ function withHeld<View extends Fields>(view: View, held: unknown): View | null {
 }
 
 export function roomRequests(c: Client): RoomRequests & { rooms: RoomPaths } {
-  /**
-   * Pictures of the rooms that were read last. Each text asks for its room first, and on a slow line would wait for the
-   * picture.
-   */
+  /** Pictures of the latest rooms. Each text asks for its room first, and would wait for the picture. */
   const pictures = new BoundedMap<string, unknown>({ max: MAX_PICTURES });
 
   return {

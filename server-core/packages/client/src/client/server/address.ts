@@ -26,10 +26,7 @@ export function parseServerInput(input: string): ServerInput {
 
 export const isTls = (url: string): boolean => parseServerInput(url).scheme === 'https';
 
-/**
- * Whether a host may be reached over TLS only. Over plain HTTP, somebody on the way could answer in its place and read
- * the login token.
- */
+/** Whether a host is reached over TLS only. Over plain HTTP, anybody on the way could read the login token. */
 export function httpsOnlyHost(host: string, domains = HTTPS_ONLY_HOSTS): boolean {
   const name = host.trim().toLowerCase();
   return domains.some((domain) => name === domain || name.endsWith(`.${domain}`));

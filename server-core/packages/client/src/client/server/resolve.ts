@@ -38,10 +38,7 @@ export async function resolveBaseUrl(
   );
 }
 
-/**
- * Moves the home address from plain HTTP to TLS if its host may be reached over TLS only. `options` as for
- * `resolveBaseUrl`.
- */
+/** Moves a home address to TLS if its host allows nothing else. `options` as for `resolveBaseUrl`. */
 export async function rebaseIfInsecure(
   c: Pick<Client, 'homeBase'>,
   options: Parameters<typeof resolveBaseUrl>[1] = {},

@@ -14,10 +14,7 @@ export interface LoginAnswer {
 
 /** Signing in to websites. Failures of the homeserver and of the sign-in provider are raised as `RequestError`. */
 export interface SiteSignInMembers {
-  /**
-   * Lists the logins that wait for the user's answer. While the app was closed, it got no `oauth-login` events for
-   * them.
-   */
+  /** Lists the logins that wait for the user's answer. A closed app has got no `oauth-login` events for them. */
   oauthPending(): Promise<LoginRequest[]>;
   /** Answers a login. Only the first answer counts, and a wrong number ends the login as well. */
   oauthAnswer(provider: string, reqId: string, answer?: LoginAnswer): Promise<Fields>;

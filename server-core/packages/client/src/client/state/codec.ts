@@ -1,4 +1,4 @@
-/** Writes and reads the saved state. Nothing else does. */
+/** Writes and reads the saved state. No other module knows its form. */
 import { AppError, withoutSlash } from '@tarvesk/basics';
 import { bytesToHex, hexToBytesStrict } from '@tarvesk/crypto';
 import type { AccountSecret } from '../account/types.ts';
@@ -109,7 +109,7 @@ export const serializeState = (c: Client): ClientState => ({
   device: saveDevice(c),
 });
 
-/** Fills a new client object. States of earlier versions may lack any field but the account's keys. */
+/** Restores a client object. States of earlier versions may lack any field but the account's keys. */
 export function restoreState(c: Client, state: ClientState): void {
   const { pgp } = state;
   if (!pgp?.privateKey || !pgp.publicKey)

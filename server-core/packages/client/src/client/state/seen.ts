@@ -9,10 +9,7 @@ export const SEEN_MAX = 3000;
 
 const MARK = '|||';
 
-/**
- * An envelope is known by its message id and its sender. So nobody can block a message of another sender by using its
- * id first.
- */
+/** The name of an envelope: its id and its sender, so that nobody can use up the id of another's message. */
 const seenKey = ({ msgId, from }: SeenFields): string | null =>
   msgId ? `${msgId}${MARK}${from ?? ''}` : null;
 

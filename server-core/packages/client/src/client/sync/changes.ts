@@ -58,10 +58,7 @@ export interface SharedChanges {
   stamp<Change extends Fields>(change: Change): Change & { at: number };
   /** Notes a change of another device. False when a later one has already replaced it. */
   take(change: Fields, fromDevice: string): boolean;
-  /**
-   * How a change is marked in the outbox after its request has failed. Null: it is no setting, or a later change has
-   * replaced it.
-   */
+  /** How the outbox marks a change that failed. Null: it is no setting, or a later change has replaced it. */
   waiting(change: Fields): Pick<UnsentRequest, 'about' | 'setting'> | null;
   /**
    * When a note in the Favourites was last moved to another folder. For a move by another device it is 1 ms earlier, so

@@ -9,16 +9,10 @@ import { withChanges } from './with-changes.ts';
 /** Under this symbol, a record carries what the host has read. `{ ...record }` copies it, and JSON leaves it out. */
 const READ = Symbol('as it was read');
 
-/**
- * What the host had read when it changed a record. `known` is null when it had read nothing: then its record replaces
- * the stored one.
- */
+/** What the host had read before its change. `known` null: nothing, so its record replaces the stored one. */
 interface Read {
   known: Fields | null;
-  /**
-   * Nothing was stored when the host read. Then several parts of the app may each begin a record, and all of them are
-   * joined.
-   */
+  /** Nothing was stored yet. Several parts of the app may then begin a record each, and all are joined. */
   readonly isNothing: boolean;
 }
 

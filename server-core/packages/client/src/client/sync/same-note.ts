@@ -1,7 +1,4 @@
-/**
- * Makes the id of a note. All devices of the user that hear of one event make the same id, and the homeserver keeps
- * only the first note.
- */
+/** The id of a note. All devices that note one event make the same id, and the homeserver keeps one note. */
 import { bytesToHex, utf8 } from '@tarvesk/crypto/bytes';
 import { sha256 } from '@tarvesk/crypto/primitives';
 

@@ -14,10 +14,7 @@ import type { Client } from '../types/client.ts';
 import type { SelfObject } from '../types/self-object.ts';
 import type { OwnDeviceSync } from './types.ts';
 
-/**
- * Objects that are sent again until the homeserver has them. The user's other devices learn of these things in no other
- * way.
- */
+/** Objects that are sent until the homeserver has them. Other devices learn of these things in no other way. */
 const REPEATED: ReadonlySet<string> = new Set([
   'sync-sent',
   'sync-edit',
@@ -53,7 +50,7 @@ export const selfChannel = (c: Client): ChannelApi => ({
         const opened = key && openJSON(key, textOr(sealed, ''));
         if (isFields(opened)) return opened;
       } catch {
-        // The object is sealed under another of these keys.
+        // This key doesn't open the object. The next one is tried.
       }
     }
     return null;

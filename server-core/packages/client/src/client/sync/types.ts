@@ -18,10 +18,7 @@ export interface SyncMembers {
   /** Tells the user's other devices that the chat was read. They get a `sync-read` event. */
   markReadSync(convId: string): Promise<void>;
   syncCmSeen(seen: object): Promise<void>;
-  /**
-   * Tells the user's other devices what he is writing in a chat. This member and the next ones each cause an event
-   * there.
-   */
+  /** Tells the user's other devices of a draft. This and the next members each cause an event there. */
   syncDraft(peer: string, text: string, roomId?: string | null): Promise<void>;
   setContactAlias(peer: string, name: string): Promise<void>;
   setContactAvatar(peer: string, uri: unknown): Promise<void>;
@@ -34,10 +31,7 @@ export interface SyncMembers {
   chatFocus(peer: string | null, ttlMs?: number): Promise<boolean>;
   chatOpenElsewhere(peer: string): boolean;
   resyncSentCopy(threadId: string, msg: Fields | null | undefined, isRoom?: boolean): Promise<boolean>;
-  /**
-   * Reads the account's settings. Null when none are stored, and after any failure. Writers that must not lose fields
-   * use `readSettings`.
-   */
+  /** The account's settings; null after a failure, too. To write without losing fields, use `readSettings`. */
   getSelfSettings(): Promise<Fields | null>;
   /** Stores the account's settings. What others have changed since the caller read them stays. */
   putSelfSettings(settings: Fields | null): Promise<boolean>;
@@ -57,10 +51,7 @@ export interface OwnDeviceSync {
   spOf(peer: string | null | undefined): { sp: string } | null;
   /** Seals an object for the user's other devices. Null when this device has no id, or lacks the account's keys. */
   envelope(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Envelope | null;
-  /**
-   * Sends an object to the user's other devices. Never throws: if the homeserver can't be reached, important objects
-   * are sent later.
-   */
+  /** Sends an object to the user's other devices. Never throws: what is important is sent again after a failure. */
   broadcast(obj: SelfObject, extra?: SelfEnvelopeExtra | null): Promise<void>;
   /**
    * Like `broadcast`, for notes about what other people have done. Few are sent at a time, since a phone that was off
@@ -80,10 +71,7 @@ export interface OwnDeviceSync {
    * begins with `knownBackup`, the homeserver sends only this beginning: the backup is most of the settings.
    */
   readSettings(knownBackup?: string): Promise<Fields | null>;
-  /**
-   * Replaces the stored settings by what `change` returns, and adds the backup of the epoch keys. They stay as they are
-   * when it returns null.
-   */
+  /** Stores what `change` makes of the settings, with the backup of the epoch keys. Null changes nothing. */
   writeSettings(change: (stored: Fields | null) => Fields | null): Promise<void>;
   /** Turns an object from another device of the user into an event, and stores the keys that it brings. */
   decode(obj: Fields, env: { from: string; fromDevice?: string; msgId?: string | null }): ClientEvent;

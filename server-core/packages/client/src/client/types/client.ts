@@ -113,8 +113,5 @@ export interface Client
     LeftoverMembers,
     DriveMembers {}
 
-/**
- * A feature gets the client and returns its own members. It uses those of other features only when it is called,
- * through the client.
- */
+/** A feature gets the client and returns its own members. These use other features only when they are called. */
 export type Feature = (client: Client) => Partial<Client>;

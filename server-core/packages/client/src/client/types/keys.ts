@@ -17,10 +17,7 @@ export interface PreKeys {
   privateState: PreKeyState;
 }
 
-/**
- * The key of an epoch. `root`: the root key of the peer who gave it. `heldUntil`: until then a scheduled message may
- * still need it.
- */
+/** An epoch key. `root`: the root key of its giver. `heldUntil`: a scheduled message may need it until then. */
 export type EpochKey = CryptoEpochKey & { heldUntil?: number; root?: string };
 
 export interface HexPair {

@@ -13,10 +13,7 @@ export interface VpnMembers {
   vpnRate(stars: number, country?: string): Promise<Fields>;
   /** Switches whether the user's traffic leaves the VPN through the address of a private home. */
   vpnResMode(on: boolean): Promise<Fields>;
-  /**
-   * What the host app's own VPN service needs to sign orders. The seed is a private key: keep it protected, never log
-   * it.
-   */
+  /** What the host app's VPN service signs orders with. The seed is a private key: protect it, never log it. */
   vpnCreds(): { bankUrl: string; userId: string; tovelSeed: string };
 
   /** Announces this device as an exit. Never throws. `disabled` in the reply tells the exit to stop serving. */

@@ -18,7 +18,6 @@ export function bankOperations(c: Client) {
   return {
     order,
 
-    /** Sends an order that moves money. */
     pay: (path: string, fields: Fields): Promise<Fields> => order(path, fields, { isPayment: true }),
 
     /** Asks a question without a signature. Throws also when the service refuses. */

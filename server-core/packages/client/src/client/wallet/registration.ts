@@ -7,16 +7,10 @@ import { type BankCheckRecord, bankCheckDue, bankCheckMark, recordOf } from './r
 import type { Bank, WalletMembers } from './types.ts';
 
 export function bankRegistration(c: Client) {
-  /**
-   * The identity whose wallet key is registered. When the account's keys change, the new wallet key has to be
-   * registered.
-   */
+  /** The identity whose wallet key is registered. After a change of keys, the new one has to be registered. */
   let registered: unknown = null;
 
-  /**
-   * Signs the registration with each of the account's keys in turn. The service takes a new key only if the registered
-   * one has signed.
-   */
+  /** Tries each of the account's keys: the service takes a new key only if the registered one has signed. */
   async function put(body: string, [key, ...others]: readonly Uint8Array[]): Promise<Response> {
     const headers = { 'content-type': 'application/json', 'x-sig': c.bank.sign(body, key) };
     const response = await c.bank.fetch('/api/directory/register', { method: 'POST', headers, body });

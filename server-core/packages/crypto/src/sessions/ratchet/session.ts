@@ -6,10 +6,7 @@ import { kdfChainKey, kdfRootKey } from './kdf.ts';
 import { loadState, type RatchetSessionState, saveState } from './state.ts';
 import type { RatchetPacket } from './wire.ts';
 
-/**
- * The most messages that may be missing before the one that is opened. A forged message can't cause more work than
- * that.
- */
+/** The most messages that may be missing before the one that is opened. This bounds the work for a forged one. */
 const MAX_SKIP = 1000;
 
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });

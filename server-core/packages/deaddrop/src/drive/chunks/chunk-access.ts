@@ -46,10 +46,7 @@ export function createChunkAccess(hub: HubState) {
     return found;
   }
 
-  /**
-   * Whether a chunk is here, without reading it. A drive that has confirmed it is believed for as long as it stays
-   * connected.
-   */
+  /** Whether a chunk is here, without reading it. Drives that have confirmed it count while they stay connected. */
   async function have(chunkId: string): Promise<boolean> {
     if (!isChunkId(chunkId)) return false;
     const id = chunkId.toLowerCase();
@@ -107,10 +104,7 @@ export function createChunkAccess(hub: HubState) {
     return answer && answer.has === true;
   }
 
-  /**
-   * Whether a drive that should have the chunk is away and may come back. After the node's restart, all drives are
-   * away.
-   */
+  /** Whether a drive with the chunk is away and may come back. After a restart of the node, all drives are away. */
   function isAwaited(chunkId: string): boolean {
     const { catalog, held, fleet } = hub;
     const noted = held.of(chunkId).flatMap(({ drives }) => drives);

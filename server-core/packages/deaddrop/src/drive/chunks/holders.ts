@@ -5,10 +5,7 @@ import type { Stay } from '../workers/workers.ts';
 const MAX_CHUNKS = 1_000_000;
 
 export class Holders {
-  /**
-   * By chunk, the drives that have confirmed a copy. When a drive leaves, its stay is over, and none of its copies
-   * counts any more.
-   */
+  /** By chunk, the stays of drives that have confirmed a copy. Once a drive leaves, its copies no longer count. */
   readonly #stays = new Map<string, readonly Stay[]>();
 
   get size(): number {

@@ -3,7 +3,7 @@ import { decryptBlob, encryptBlob } from '@tarvesk/crypto';
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { type Fields, isFields, parseSealed } from '@tarvesk/wire';
 
-/** A key to seal with, and the epoch that readers look it up by. */
+/** A room's key, and its epoch, by which readers look the key up. */
 export interface RoomKey {
   readonly epoch: number;
   readonly hex: string;

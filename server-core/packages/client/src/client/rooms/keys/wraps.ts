@@ -43,29 +43,20 @@ export interface OpenedWrap {
   readonly key: string;
   /** The identity key of the user who wrapped the room key. Empty when that user can't tell who made the room key. */
   readonly by: string;
-  /** As in `HeldKey`. */
+  /** Contacts whose account keys changed before this time may have the room key. */
   readonly newUntil?: number;
 }
 
 export interface KeyWraps {
   /** Wraps a key for a user. The wrap names room or section and epoch, so that a homeserver can pass it off as no other key. */
   grantOf(userId: string, target: WrapTarget, keyRoom: string, epoch: number, key: string): Promise<KeyGrant>;
-  /**
-   * Opens and stores the wraps, by epoch, that the homeserver keeps for this user. Resolves with the reason if one
-   * didn't open.
-   */
+  /** Opens and stores this user's wraps, by epoch. Resolves with the reason if one didn't open. */
   takeWraps(keyRoom: string, wraps: Fields): Promise<string | null>;
 
   wrapTarget(userId: string, maxAgeMs?: number, told?: unknown): Promise<WrapTarget>;
-  /**
-   * Asks for the account keys of many users at once, to pass each answer on to `wrapTarget`. Older homeservers answer
-   * nothing.
-   */
+  /** Asks for many users' account keys at once, for use by `wrapTarget`. Older homeservers answer nothing. */
   askAboutAll(userIds: readonly string[], maxAgeMs: number): Promise<Fields>;
-  /**
-   * The identity key that stands on a user's wraps. While his homeserver is silent, it is the last one that this device
-   * knew.
-   */
+  /** The identity key on a user's wraps. While his homeserver is silent, it is the last known one. */
   identityOf(userId: string): Promise<string | null>;
   /** Wraps a key in the newest form that the user can open. */
   wrapTo(target: WrapTarget, key: string, place?: Place): Promise<string>;

@@ -1,4 +1,4 @@
-/** Gives the host what one room did since it was last compared. */
+/** Shows the host what has happened in one room since the last comparison. */
 import { AppError } from '@tarvesk/basics';
 import { textsOf } from '@tarvesk/wire';
 import type { Connection } from '../../realtime/connection.ts';
@@ -52,10 +52,7 @@ export function catchingUp(c: Client, visit: Connection) {
     }
   }
 
-  /**
-   * Shows the host the room as it is now. Gives the muted sections, each with the number of the last post before it was
-   * muted.
-   */
+  /** Shows the host the room as it is now. Gives its muted sections with the last number before each was muted. */
   async function takeView(roomId: string, { head, muted = {} }: RoomMark): Promise<Record<string, number>> {
     c.rooms.forgetView(roomId);
     const room = await reply(c.getRoom(roomId));

@@ -21,24 +21,15 @@ export interface HostMarks {
      */
     change(roomId: string, change: (mark: RoomMark) => Partial<RoomMark>, applied?: unknown): void;
   };
-  /**
-   * Lets the host see the next view of the room, even an older one: the homeserver may have been restored from an old
-   * copy.
-   */
+  /** Lets the host see the room's next view, even an older one: its homeserver may have been restored. */
   forgetView(roomId: string): void;
   noteJoined(room: Fields, applied?: unknown): void;
   leaving<Reply>(roomId: string, request: () => Promise<Reply>): Promise<Reply>;
-  /**
-   * Whether an event about a room is out of date: the host has seen a later view of the room, or the user has just left
-   * it.
-   */
+  /** Whether an event is out of date: the host has a later view of the room, or the user has just left it. */
   isOutdated(event: ClientEvent): boolean;
   /** Notes that a view of the room has come. False when a later view came before it. */
   noteView(room: Fields): boolean;
-  /**
-   * Shows the host who can read the room, before this device writes there. So the user sees it when the homeserver adds
-   * a reader.
-   */
+  /** Shows the host who can read the room before this device writes there. So no reader is added unseen. */
   showReaders(room: RoomView): void;
   /** Notes what an event tells the host: that the user has joined or left a room, and who can read it. */
   noteTold(event: ClientEvent, applied: unknown): void;

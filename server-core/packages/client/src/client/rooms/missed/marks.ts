@@ -5,15 +5,9 @@ import { HOMES_CLOCKS_MS } from '../../net/server-clock.ts';
 /** A post that the host has. `form` is the time of its last edit, 0 for an unedited post, or `FAILED` or `UNREAD`. */
 type ToldPost = readonly [rseq: number, form: number];
 
-/**
- * The host has all posts up to number `head`, all changes of the room until `changedAt`, and all edits until
- * `editedAt`.
- */
+/** The host has all posts up to number `head`, all edits until `editedAt`, and the room as of `changedAt`. */
 export interface RoomMark {
-  /**
-   * The number of the last post that the host has. -1 while it is unknown: then the host has all posts until
-   * `changedAt`.
-   */
+  /** The last post that the host has. -1: its number is unknown, and the host has all posts until `changedAt`. */
   readonly head: number;
   readonly changedAt: number;
   readonly editedAt: number;
@@ -39,10 +33,7 @@ export const UNREAD = -2;
 
 const MAX_TOLD = 500;
 
-/**
- * Reads a mark from a homeserver's answer. A time in the future is replaced by the present one, or later changes would
- * be missed.
- */
+/** Reads a homeserver's answer. A future time is replaced by the present, or later changes would be missed. */
 export const markFrom = (value: unknown, now: number): RoomMark => {
   const [head = 0, changedAt = 0, editedAt = 0, first = 0] = listOf(value).map((number) =>
     numberOr(number, 0),

@@ -134,10 +134,7 @@ export function postOrder(c: Client): PostOrder {
       note(event, formOf(event), c.delivery.emit({ ...event, kind: 'edit' } as ClientEvent));
     },
 
-    /**
-     * The user's own posts are skipped here, as his other devices send copies of them. Only their edits may have no
-     * copy.
-     */
+    /** The user's own posts come as copies from his other devices. Only their edits may have no copy. */
     showMissed(post, isThere) {
       if (post._ignore) return;
       if (!isOwn(post)) tell({ ...post, _catchup: true }, isThere);

@@ -1,7 +1,4 @@
-/**
- * Decides when a device compares its rooms to find missed posts. Several reasons at about the same time lead to one
- * comparison.
- */
+/** Decides when a device looks for missed posts in its rooms. Several reasons at once lead to one look. */
 import { joinedAfresh } from '@tarvesk/basics';
 import type { Timer } from '../../../util/timers.ts';
 import type { Connection } from '../../realtime/connection.ts';
@@ -12,10 +9,7 @@ const LONGEST_PAUSE_MS = 600_000;
 const WITHOUT_LINK_MS = 15_000;
 
 export interface LookSchedule {
-  /**
-   * Compares all rooms after `ms`, or only the room `roomId`. If a comparison is due earlier, that one covers the room
-   * too.
-   */
+  /** Compares all rooms, or only `roomId`, after `ms`. If a comparison is due earlier, it is done then. */
   soon(ms: number, roomId?: string): void;
   /** Compares all rooms after a pause, because a homeserver was silent. */
   afterPause(): void;

@@ -11,15 +11,9 @@ import { epochOf, type RoomView, type SectionView } from '../room-view.ts';
 export type SectionHeal = { sec: string } & Rotation;
 
 export interface SectionKeyMembers {
-  /**
-   * Loads all keys of a closed section that this user can have. Never fails. `force` is ignored; hosts of earlier
-   * releases pass it.
-   */
+  /** Loads the keys of a closed section. Never fails. `force` is ignored: hosts of earlier releases pass it. */
   ensureSecKeys(roomId: string, sec: string, force?: boolean): Promise<EpochKeys>;
-  /**
-   * Gives the section a new key. `expect` is the present epoch: if another reader has just changed the key, it isn't
-   * changed again.
-   */
+  /** Gives the section a new key, unless another reader has done so since the epoch `expect`. */
   secRotate(roomId: string, sec: string, expect?: number): Promise<Rotation>;
   /** Gives the keys of closed sections to readers who lack them, or only to the user `asker`. */
   secHeal(roomId: string, room?: RoomView, asker?: string): Promise<SectionHeal[]>;

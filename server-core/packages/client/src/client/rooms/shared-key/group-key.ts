@@ -46,15 +46,9 @@ export interface GroupKeyMembers {
   /** Gives the channel's key to everybody again, as somebody may have missed it. */
   resyncChannelKeys(roomId: string): Promise<ResyncResult>;
   isGkRoom(roomId: string): boolean;
-  /**
-   * Gives the group a new key. `expect` is the present epoch: if another member has just changed the key, it isn't
-   * changed again.
-   */
+  /** Gives the group a new key, unless another member has done so since the epoch `expect`. */
   rotateGk(roomId: string, expect?: number): Promise<Rotation>;
-  /**
-   * Gives the group's key to members who lack it. `all`: also to those who have it already, as far as the homeserver
-   * knows.
-   */
+  /** Gives the key to members who lack it. `all`: also to those who have it, as far as the homeserver knows. */
   gkHeal(roomId: string, options?: { all?: boolean }): Promise<HealReport>;
   /**
    * Gives the keys of all groups and closed sections that the user reads to members who lack them, each at most once in ten

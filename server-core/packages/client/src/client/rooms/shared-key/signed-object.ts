@@ -1,7 +1,4 @@
-/**
- * Signatures of posts and comments in rooms. Everybody in a room can write with its key, so only the signature proves
- * who the author is.
- */
+/** Signatures of posts and comments. Everybody in a room has its key, so only a signature proves the author. */
 import { bytesToHex, hexToBytes, utf8 } from '@tarvesk/crypto/bytes';
 import { ed25519Sign, ed25519Verify, sha256 } from '@tarvesk/crypto/primitives';
 import { type Fields, fieldsOf, textOr } from '@tarvesk/wire';
