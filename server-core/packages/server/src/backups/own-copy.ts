@@ -1,4 +1,7 @@
-/** Copies the whole server to another disk, for operators who keep copies of their own. Each day has a folder. */
+/**
+ * Copies the whole server to another disk, for operators who keep copies of their own. Each copy is a folder named by
+ * its date.
+ */
 import { spawnSync } from 'node:child_process';
 import {
   chownSync,
@@ -21,9 +24,9 @@ import { databaseOf, dataFolder, mediaFolders } from '../runtime/settings.ts';
 import { INDEX_FILE } from '../storage/index.ts';
 import { gatherList, isThere, listsIn, placesIn } from './media-list.ts';
 
-/** The database's name in a copy, whatever the settings call it. */
+/** The database's name in each copy, whatever name the settings give it. */
 export const DATABASE = 'store.sqlite';
-/** The folder in which a copy is made. It gets its date once the copy is whole. */
+/** The folder in which a copy is made. It is named by its date once the copy is complete. */
 const UNFINISHED = 'unfinished';
 const NAME = /^20\d\d-\d\d-\d\d-\d{6}$/;
 const KEPT_MS = 7 * DAY_MS;
@@ -60,8 +63,8 @@ function copyFile(from: string, to: string): void {
 }
 
 /**
- * Copies a media file. If it can't be read, it is taken from the copy before: a disk that begins to fail must not end
- * all copies.
+ * Copies a media file. If it can't be read, the previous copy's file is used, so that a failing disk doesn't stop all
+ * copies.
  */
 function copyBlob(from: string, to: string, former: string): void {
   try {
@@ -74,7 +77,9 @@ function copyBlob(from: string, to: string, former: string): void {
   }
 }
 
-/** Copies the list of files. If it is damaged, it is taken from the copy before: it must not end all copies. */
+/**
+ * Copies the list of media files. If it is damaged, the previous copy's list is used, so that copies can still be made.
+ */
 async function copyList(from: string, to: string, former: string): Promise<void> {
   try {
     await copyDatabase(from, to);
@@ -162,8 +167,8 @@ export async function bringDatabase(copy: string, database: string, folder: stri
 }
 
 /**
- * Brings the files back from a copy. Files that are there stay. Those that were deleted since the copy come back,
- * like the messages that name them.
+ * Restores the media files from a copy. Files that are still here stay as they are. Files that were deleted after the
+ * copy was made come back, like the messages that name them.
  */
 export function bringFilesOf(copy: string, cfg: Config, log: (line: string) => void): void {
   const media = mediaIn(dataFolder(cfg));

@@ -1,4 +1,7 @@
-/** Makes a data folder anew from a backup: a copy on the drive fleet, a snapshot, or a copy of the operator's own. */
+/**
+ * Restores a data folder from a backup: a copy on the distributed drive, a snapshot, or a copy on another disk of the
+ * operator.
+ */
 import { createHash } from 'node:crypto';
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
@@ -24,7 +27,10 @@ export interface RestoreOptions {
   cfg: Config;
   /** The backup key, for a copy on the drive only. */
   key: string;
-  /** A restore handle, or the path of a snapshot or an own copy. Empty to ask other homeservers for the newest copy. */
+  /**
+   * The backup: a handle for a copy on the drive, or the path of a snapshot or of a copy on another disk. If it is
+   * empty, other homeservers are asked for the newest copy.
+   */
   source: string;
   /** Domains of homeservers that may know the newest copy. */
   ask: readonly string[];
@@ -154,13 +160,13 @@ function putAside(database: string, log: RestoreOptions['log']): void {
 }
 
 /**
- * Restores the server. The database takes its place only after everything was checked: until then a failed try
- * changes nothing.
+ * Restores the server from a backup. The restored database replaces the present one only after everything was checked,
+ * so a failed try changes nothing.
  */
 export async function restore(options: RestoreOptions): Promise<void> {
   const { cfg, source, log } = options;
   const target = databaseOf(cfg);
-  // A mistyped path would be taken for the handle of a copy on the drive.
+  // A path that doesn't exist is refused. It would otherwise be taken for the handle of a copy on the drive.
   if (/[/\\]|\.db$/.test(source) && !existsSync(source)) throw new AppError(`файла ${source} нет`);
   const folder = dirname(target);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -185,7 +191,7 @@ export async function restore(options: RestoreOptions): Promise<void> {
       else restoreList(files.index, join(folder, 'media'), mediaFolders(cfg, []), log);
     });
     putAside(target, log);
-    // The log beside a database holds its newest changes.
+    // The SQLite log of the restored database holds its newest changes, so it moves along.
     const journal = `${files.database}-wal`;
     if (existsSync(journal)) renameSync(journal, `${target}-wal`);
     renameSync(files.database, target);

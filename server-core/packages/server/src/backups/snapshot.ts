@@ -21,7 +21,7 @@ const KEPT_SNAPSHOTS = 24;
  */
 const SILENT_MS = 600_000;
 const LEAST_BYTES_A_MS = 1000;
-/** With less than this left for messages, no new snapshot is made. */
+/** How much room a snapshot must leave for messages. With less, no snapshot is made. */
 const LEAST_LEFT = 16 * 1024 * 1024;
 const NAME = /^store-(\d+)\.db$/;
 const UNFINISHED = /^\.tmp-\d+\.db/;
@@ -164,7 +164,7 @@ export function createSnapshots(needs: SnapshotNeeds) {
   return {
     dir,
     list,
-    /** Ends the snapshot that is being made, and allows no other. */
+    /** Stops the snapshot that is being made, and begins no new one. */
     stop: () => ending.abort(),
     /** The copy of the list of files that belongs to a snapshot. */
     indexOf: ({ at }: Pick<Snapshot, 'at'>): string | null =>

@@ -25,7 +25,7 @@ const AGAIN_MS = 60_000;
 const ANSWER_MS = 5000;
 const LOOK_MS = 2000;
 
-/** The bots' clients refuse to connect to lower ports. */
+/** The lowest port at which bots connect to the homeserver. */
 const LOWEST_PORT = 1024;
 
 /** Reads the administrator's secret for the bot API, or makes it at the first start. */
@@ -47,7 +47,7 @@ export function botsArea(
   let serving: Worker | undefined;
   let timer: NodeJS.Timeout | undefined;
   const over = new AbortController();
-  /** Why no bot is served. */
+  /** Why the bot API doesn't run. Null when nothing has failed. */
   let failure: string | null = null;
   let heard = Promise.withResolvers<true>();
 
@@ -71,7 +71,7 @@ export function botsArea(
     const isSecure = (port: number) => cfg.tlsPorts.includes(port);
     const plain = boundPorts.find((port) => port >= LOWEST_PORT && !isSecure(port));
     if (plain !== undefined) return `http://127.0.0.1:${plain}`;
-    // Bots use the domain's name, for which the certificate holds, and not this machine's address.
+    // Over TLS, bots connect by the domain's name: the certificate holds for it, and not for this machine's address.
     const secure = boundPorts.find((port) => port >= LOWEST_PORT && isSecure(port));
     return secure === undefined || boundPorts.includes(443)
       ? `https://${domain}`
@@ -131,7 +131,10 @@ export function botsArea(
     return store.historyHead(father) > (store.getAck(father, deviceId) ?? 0);
   }
 
-  /** Waits for the first request or text to the father bot. Resolves with the connections that are open by then. */
+  /**
+   * Waits until somebody connects to the bot API or writes to the father bot. Resolves with the connections that are
+   * open by then.
+   */
   function firstNeed(): Promise<Socket[]> {
     log(`ℹ ботов нет: Bot API начнёт работу с первым запросом или письмом для ${father}`);
     const { promise, resolve } = Promise.withResolvers<Socket[]>();

@@ -1,4 +1,4 @@
-/** The bots with their keys travel inside each copy of the server's database: nothing else could bring them back. */
+/** Puts the bots and their keys into each copy of the server's database. Nothing else could bring them back. */
 import {
   closeSync,
   existsSync,
@@ -60,7 +60,7 @@ function packBots(snapshot: string, copy: string): void {
   }
 }
 
-/** Takes the bots out of a copy of the database. False if it has none. */
+/** Writes the bots that a copy of the database contains into the file `bots`. False if it contains none. */
 function takeBots(snapshot: string, bots: string): boolean {
   const database = openSqlite(snapshot, { readOnly: true });
   try {
@@ -83,7 +83,7 @@ function takeBots(snapshot: string, bots: string): boolean {
   }
 }
 
-/** Takes the bots out of a database that is being restored. Those that are there already stay as they are. */
+/** Moves the bots from a restored database into the file `bots`. If that file exists already, it stays as it is. */
 export function unpackBots(restored: string, bots: string): void {
   if (!existsSync(bots)) takeBots(restored, bots);
   const database = openSqlite(restored);
@@ -94,7 +94,10 @@ export function unpackBots(restored: string, bots: string): void {
   }
 }
 
-/** Brings lost bots back from the latest snapshot. Otherwise their names would stay taken, and their programs silent. */
+/**
+ * Restores lost bots from the latest snapshot that has some. Otherwise their names would stay taken, and their programs
+ * silent.
+ */
 export function bringBackBots(backups: string, bots: string, log: (line: string) => void): void {
   if (existsSync(bots) || !existsSync(backups)) return;
   const snapshots = readdirSync(backups).filter((name) => /^store-\d+\.db$/.test(name));

@@ -1,4 +1,4 @@
-/** Makes and checks the tickets of calls. By them the relays know that a user of this server has set up the call. */
+/** Makes and checks the tickets of calls. A ticket shows a relay that a user of this server has set up the call. */
 import { createHmac } from 'node:crypto';
 import { randomHex, textEqual } from '@tarvesk/crypto/bytes';
 import { keptSecret, type Store } from '../store/index.ts';

@@ -65,7 +65,7 @@ export function createRelayHub({ relayTicketOk, clientIp, joinWithinMs, now }: R
 
   return {
     handleUpgrade: door.handleUpgrade,
-    /** Drops the sockets that have been silent since the last look. */
+    /** Closes the sockets that have been silent since the last heartbeat. */
     heartbeat() {
       for (const leg of door.sockets) if (!door.probe(leg)) leg.terminate();
     },

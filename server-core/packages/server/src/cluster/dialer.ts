@@ -17,7 +17,7 @@ export const createNodeDialer =
   async ({ url }, path, { timeoutMs, body }) => {
     const reply = await http.request({
       url: url + path,
-      // The certificate is checked against this name, not against the address.
+      // The certificate is checked against the cluster's domain, and not against the node's address.
       headers: { host: domain, ...(body !== undefined && { 'content-type': 'application/json' }) },
       ...(body !== undefined && { method: 'POST', body }),
       timeoutMs,

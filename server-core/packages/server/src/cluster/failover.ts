@@ -34,7 +34,7 @@ export function createFailover({ dns, domain, ids, http, now, log }: FailoverNee
     /** `downMs` tells how long a node has been silent. It is 0 for a node that answers, or was not asked yet. */
     async reconcile(downMs: (id: string) => number): Promise<void> {
       if (!provider) return;
-      // A node may be listed by a host name or by an IPv6 address. Neither belongs into an A record.
+      // A node may be listed by a host name or by an IPv6 address. An A record can hold neither.
       const ours = ids.filter((id) => isIPv4(id));
       const desired = ours.filter((id) => downMs(id) < downSeconds * 1000);
       try {

@@ -93,7 +93,7 @@ export class Wal {
     return [...this.entries.keys()];
   }
 
-  /** The entries of this node that are not in the list. */
+  /** The entries that this node has and another one lacks. `lids` are the ids of the other node's entries. */
   missing(lids: readonly unknown[]): JournalEntry[] {
     const held = new Set(lids);
     return [...this.entries.values()].filter(({ lid }) => !held.has(lid));

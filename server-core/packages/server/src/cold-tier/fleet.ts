@@ -123,7 +123,10 @@ export async function assertStored(
   if (missing) throw new AppError(`узел не подтвердил ${nameOf(missing.id)}`);
 }
 
-/** Reads a chunk and opens it with the key. `lost` and `foreign` are the texts of its errors. */
+/**
+ * Reads a chunk and opens it with the key. The error says `lost` if no node has the chunk, and `foreign` if the key
+ * doesn't fit.
+ */
 export async function readChunk(
   { getChunk }: Pick<OwnChunks, 'getChunk'>,
   key: Uint8Array,

@@ -31,7 +31,7 @@ interface TierNeeds
   edPriv: Uint8Array;
   getCfg: () => Partial<TierSettings> | undefined;
   nodes: DriveNodes;
-  /** When the kept backups were made. */
+  /** When those backups of the database were made that still exist. */
   backupTimes: () => readonly number[];
 }
 

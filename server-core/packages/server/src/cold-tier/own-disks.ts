@@ -121,7 +121,7 @@ export function createOwnDisks({ store, nodes, owner, configured, now }: DiskNee
       return { resolved: true as const, kind, nodeId, free, chunks, drives };
     },
 
-    /** Forgets at which node a disk is. It is looked for anew at the next use. */
+    /** Forgets at which node a disk was found. The disk is looked for again at its next use. */
     forget: (diskId: string): void => void resolved.delete(diskId),
   };
 }

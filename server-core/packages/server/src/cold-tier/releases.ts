@@ -19,7 +19,10 @@ interface Batch {
 interface ReleaseNeeds {
   store: MediaStore;
   nodes: DriveNodes;
-  /** The homeserver's names, former ones too: a chunk must be given back under the name that uploaded it. */
+  /**
+   * The names under which this homeserver has uploaded chunks, former ones too. Nodes delete a chunk only for the name
+   * that has uploaded it.
+   */
   owners: readonly string[];
   federation: Pick<Services['federation'], 'signFed'>;
   /** Throws if the media index on disk may still name chunks that the index in memory has dropped. */

@@ -4,7 +4,7 @@ import { aeadOpen, aeadSeal, sha256 } from '@tarvesk/crypto/primitives';
 import { COLD_CHUNK } from '../storage/index.ts';
 
 export const CHUNK = COLD_CHUNK;
-/** Smaller files share a chunk with others. */
+/** Files below this size share a chunk with others. */
 export const PACK_SMALL = 256 * 1024;
 export const PACK_TARGET = 2 * 1024 * 1024;
 

@@ -156,7 +156,7 @@ export function createSteps(parts: StepParts) {
       await each(groups.slice(0, PACKS_PER_TICK), packing(tally), PACK_FAILED);
     },
 
-    /** Makes packs anew in which most files have been deleted. */
+    /** Replaces packs in which most files have been deleted by smaller ones. */
     async repack(tally: Tally): Promise<void> {
       for (const packId of store.sparsePacks().slice(0, REPACK_PER_TICK)) {
         if (isOver()) return;

@@ -7,7 +7,6 @@ export function derivedConfig(sources: Sources, network: NetworkDefaults) {
   const admins = adminNames(sources);
   return {
     admins,
-    /** The first of `admins`. */
     admin: admins[0],
     /** The domains that the server serves besides its first one. */
     domains: servedDomains(sources),

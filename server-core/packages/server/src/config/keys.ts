@@ -60,7 +60,10 @@ const tovels =
   (sources, key) =>
     Math.min(Number.MAX_SAFE_INTEGER, Math.floor(numberOrZero(variable, 0)(sources, key)));
 
-/** A period. An unknown name means "forever": a typing error must not delete messages. */
+/**
+ * Reads a period, such as the time after which messages are deleted. An unknown name means "forever": a typing error
+ * must not delete messages.
+ */
 const period =
   (variable: string, fallback: string): Rule<string> =>
   (sources, key) => {
@@ -68,7 +71,7 @@ const period =
     return isValidRetention(name) ? name : 'forever';
   };
 
-/** A time in days. A negative one means the default, else accounts would be deleted at once. */
+/** Reads a time in days. A negative number means the default, or accounts would be deleted at once. */
 const days =
   (variable: string, fallback: number): Rule<number> =>
   (sources, key) =>

@@ -36,7 +36,8 @@ export function nodeCache(path: string): CacheFile {
         writeFileAtomic(path, text);
         written = text;
       } catch {
-        // The nodes are known until the process ends, and are found again after it.
+        // The file can't be written. The nodes stay known until the process ends, and are found again after the next
+        // start.
       }
     },
   };

@@ -34,7 +34,7 @@ const MAX_CLAIMS = 4;
 const MAX_RECORD_BYTES = 16 * 1024;
 const MAX_RECORDS = 1000;
 const NODES_AT_ONCE = 16;
-/** Packets that have arrived wait no longer than this for the first records of homeservers. */
+/** How long packets that have arrived wait for the first records of homeservers. */
 const FIRST_LOOK_MS = 20_000;
 /** How long after the start packets wait for homeservers' records. Then they are handled without them. */
 const NO_LOOK_MS = 60_000;
@@ -78,7 +78,10 @@ export function createDirectory(needs: DirectoryNeeds) {
     return ed && Math.abs(now() - addedAt) < KEPT_MS ? [{ ed, x, addedAt }] : [];
   }
 
-  /** Saves the key of a domain with which there was an exchange. After a restart it counts, whatever nodes say. */
+  /**
+   * Saves the key of a homeserver with which requests were exchanged. After a restart this key counts, whatever records
+   * on nodes say.
+   */
   function keep(domain: string): void {
     const [claim, ...others] = claimsOf(domain);
     if (!claim || others.length > 0) return;
@@ -174,13 +177,16 @@ export function createDirectory(needs: DirectoryNeeds) {
       const claim = known ? held.find(({ ed }) => ed === known) : held.length === 1 ? held[0] : undefined;
       return claim ? { ed: claim.ed, x: claim.x } : null;
     },
-    /** Announces this homeserver to all nodes, and learns of others. Joins a round that is running. Never throws. */
+    /**
+     * Announces this homeserver to all nodes, and reads the records of others there. Joins a round that is running.
+     * Never throws.
+     */
     sync: joined(async () => {
       const nodes = await set.current();
       if (nodes.length > 0) await tell(nodes);
       await readAll();
     }),
-    /** Does what `sync` does, but only with new nodes. */
+    /** Announces this homeserver to new nodes, and reads the records of others there. */
     async greet() {
       const nodes = set.nodes.filter(isNew);
       if (nodes.length === 0) return;

@@ -127,7 +127,7 @@ export function createDeaddropFed(needs: DeaddropNeeds) {
     refreshNodes: set.refresh,
     keysOf: directory.keysOf,
     keep: directory.keep,
-    /** Announces this homeserver to all nodes, and learns of others. */
+    /** Announces this homeserver to all nodes, and reads the records of others there. */
     syncDirectory: directory.sync,
     pollOnce: polling.pollOnce,
 

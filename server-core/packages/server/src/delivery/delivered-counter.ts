@@ -20,7 +20,7 @@ export function createDeliveredCounter(store: Pick<Store, '_meta'>) {
         store._meta(KEY, String(total));
         dirty = false;
       } catch {
-        // The count is saved again in 30 seconds.
+        // The count can't be saved now. It is tried again in 30 seconds.
       }
     },
   };

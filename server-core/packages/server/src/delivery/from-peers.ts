@@ -37,9 +37,8 @@ const DONE: Told = { status: 200, data: { ok: true } };
 const MAX_CARD = 1024 * 1024;
 
 /**
- * Names what the event tells the state of, such as a room's settings. A late event is dropped if a newer one about the
- * same subject has come. Settings and removals share a subject, since settings also tell that the user is a member.
- * Null for events that replace no other.
+ * The thing whose state an event tells, such as a room's settings. If newer news about it has come before, the event is
+ * dropped. Null for an event that replaces no other.
  */
 function subjectOf({ type, roomId, msgId, post }: Fields): string | null {
   if (type === 'room-settings' || type === 'kicked') return `${roomId}`;

@@ -28,9 +28,9 @@ export function createLocalDelivery(
     Boolean(sender) && sender !== target && includes(store.getPrivacy(target)?.blocked, sender);
 
   /**
-   * Whether the envelope is dropped because the recipient has blocked the sender. Posts in a room that both share pass:
-   * this homeserver knows the room, or the room's homeserver has brought the envelope (`byRoom`). Short envelopes with
-   * keys for texts pass too, since they show nothing.
+   * Whether the envelope is dropped because the recipient has blocked the sender. A block doesn't count in a room that
+   * both share, nor for short envelopes with keys, which show the recipient nothing. With `byRoom` the room's own
+   * homeserver has brought the envelope.
    */
   const isUnwelcome = (envelope: Envelope, byRoom = false): boolean => {
     const { to, from, roomId, msgId, kind } = envelope;

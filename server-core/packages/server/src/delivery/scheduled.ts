@@ -113,8 +113,7 @@ export function createScheduledSends({
 
   /**
    * Whether a message that waits until its recipient is online may be sent. If the recipient has blocked the sender, it
-   * is sent at once, and dropped. Otherwise it would leave the sender's list when the recipient comes online, and so
-   * give that away.
+   * is sent at once, and dropped: the sender must not see from the waiting messages when the recipient comes online.
    */
   async function isOver({ userId, peer }: PeerWait): Promise<boolean> {
     return delivery.isBlockedBy(peer, userId) || (await peerOnline(peer).catch(() => false));

@@ -102,9 +102,9 @@ export function createBackupPointers({ cfg, rules, store, intake, federation, no
     },
 
     /**
-     * Gives the copy of a pointer to a device that shows its token. Null for a wrong token. A revoked device still
-     * knows the token. So if the user's own homeserver has a pointer that is as new, only its date is given
-     * (`knownAt`), and the device has to sign in there.
+     * Gives the copy of a pointer to a device that shows its token, or else null. A revoked device knows the token too.
+     * So if the user's own homeserver has as new a pointer, only the date is given (`knownAt`), and the device has to
+     * sign in there.
      */
     async readMirror(
       { user, slot, token }: Readonly<Record<'user' | 'slot' | 'token', string>>,

@@ -190,8 +190,8 @@ export function createFleetChunks(
     },
 
     /**
-     * Sends all nodes an order that only the owner's homeserver may give: they check its signature. The result has null
-     * for a node that did not answer.
+     * Sends all nodes an order, such as to delete chunks. Only the owner's homeserver may give it, so nodes check the
+     * signature. The result has null for a node that did not answer.
      */
     async tellAll(
       nodes: readonly string[],

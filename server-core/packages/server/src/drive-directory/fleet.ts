@@ -20,7 +20,6 @@ export function createFleet(cfg: Pick<Config, 'driveEdges'>, known: KnownNodes |
   const bridges = () => (known?.nodes ?? []).filter(({ bridge }) => bridge).map(({ endpoint }) => endpoint);
   const edges = () => listed(cfg.driveEdges.split(','));
   return {
-    /** The node on this machine. */
     localNode,
     /** True when no setting names the local node, so that there may be none. */
     isLocalNodeGuessed: !set,

@@ -32,7 +32,10 @@ export function openDriveNodes({ cfg, http, ddfed, speaker, now }: NodeNeeds) {
   const ownUrl = baseAddressOf(cfg.resolver, cfg.domain);
   const requests = createNodeRequests({ ...fleet, http, ownUrl, speaker, now });
   const pins = createPins({ fleet, known: ddfed, requests, now });
-  /** Whether any node stores chunks. False when all carry only messages; undefined while a silent one may store some. */
+  /**
+   * Whether any node stores chunks. False when all nodes carry only messages; undefined while a silent node may store
+   * some.
+   */
   async function isThere(): Promise<boolean | undefined> {
     const question = { path: '/drive/stat', timeoutMs: ANSWER_MS };
     let isUnsure = false;

@@ -28,7 +28,6 @@ export interface Speaker {
 
 interface NodeRequestNeeds {
   http: Pick<HttpClient, 'request'>;
-  /** The node on this machine. */
   localNode: string;
   /** True when no setting names the local node, and its address is a guess. Most machines have no node. */
   isLocalNodeGuessed: boolean;

@@ -22,7 +22,7 @@ const idOf = (value: unknown): string => asText(value).trim().toLowerCase();
 export function createPersonalDrives({ store, rules, nodes, serverPins, now }: DirectoryNeeds) {
   const { requests, resolvePin } = nodes;
 
-  /** The id of the drive that has signed the request. One signature is good for both routes of a drive. */
+  /** The id of the drive that has signed the request. A drive may use one signature for both of its routes. */
   function provenDrive(query: URLSearchParams): string {
     const [driveId, sig] = [idOf(query.get('driveId')), query.get('sig') ?? ''];
     if (!isHex64(driveId) || !/^[0-9a-f]{128}$/i.test(sig)) throw refusal('нужны driveId, ts, sig');

@@ -21,7 +21,7 @@ export interface ResolvedPin {
   kind: 'node' | 'drive';
   /** The drive's free bytes; 0 for a node. */
   free: number;
-  /** When this was last confirmed. */
+  /** When the drive or node was last seen at this address. */
   at: number;
 }
 

@@ -59,7 +59,7 @@ export function createTariff(cfg: TariffConfig, http: Pick<HttpClient, 'request'
         // The operator has set this address, so it may be a private one.
         const request = { url, timeoutMs: ANSWER_MS, maxBytes: ANSWER_BYTES, allowPrivate: true };
         const document = fieldsIn(await http.request(request));
-        // A document without a quota is no tariff.
+        // A document without a quota is no tariff, and is ignored.
         if (typeof document.freeQuotaGb === 'number') Object.assign(current, changesIn(document));
       } catch {
         // The next refresh asks again.

@@ -180,7 +180,6 @@ export type Attempt = ReturnType<typeof createAttempt>;
 /** The user who has caused the request. Empty for notices of the server itself. */
 export const userOf = ({ from, me, by }: Fields): string => asText(from ?? me ?? by);
 
-/** When the body was signed. */
 export const signedAt = ({ _fsig }: Fields): number => Number(fieldsOf(_fsig).ts) || 0;
 
 /**

@@ -27,7 +27,7 @@ export const REPEATED_REQUEST = 'повтор запроса';
 const STILL_RUNNING = 'этот же запрос ещё выполняется';
 
 export interface ClaimedRequest extends ServerRequest {
-  /** The signature as it came. */
+  /** The signature as it came, not checked yet. */
   claim: unknown;
   /** The address from which the request came. */
   caller: string;

@@ -1,9 +1,9 @@
 /**
- * Fetches a file from its origin, the homeserver where it was uploaded, when a user of this server asks for it.
+ * Fetches files from other homeservers when a user of this server asks for them.
  *
- * The file comes once and is stored here. All its readers follow while it comes. A reader who jumps far ahead gets
- * that part straight from the origin. While there is no room here for a copy, all readers get their parts from the
- * origin.
+ * A file comes once from its origin, the homeserver where it was uploaded, and is stored here. Its readers get it while
+ * it is still arriving. A reader who jumps far ahead gets that part straight from the origin. So do all readers while
+ * this server has no room for a copy.
  */
 import type { IncomingHttpHeaders } from 'node:http';
 import { AppError, BoundedMap, errorMessage, MIB } from '@tarvesk/basics';

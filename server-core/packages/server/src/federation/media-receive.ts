@@ -1,4 +1,4 @@
-/** Takes files that other homeservers send ahead of need, piece by piece. */
+/** Takes files that other homeservers send before anybody here has asked for them. */
 import { createHash, type Hash } from 'node:crypto';
 import { AppError, BoundedMap } from '@tarvesk/basics';
 import { isFields, listOf, parseJson } from '@tarvesk/wire';

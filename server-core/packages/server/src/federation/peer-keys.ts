@@ -183,9 +183,8 @@ export function createPeerKeys(needs: PeerKeysNeeds) {
   }
 
   /**
-   * The signing key of a homeserver. `fresh` asks the homeserver again, at most once a minute. `caller` is the address
-   * from which a request came that claims to be signed with this key. The request may name any domain, so the key is
-   * saved only once the signature has fitted.
+   * The signing key of a homeserver. `fresh` asks for it again, at most once a minute. If a request from the address
+   * `caller` needs the key, the key is saved only once the request's signature has fitted.
    */
   async function fedKeyOf(origin: string, fresh = false, caller = ''): Promise<string | null> {
     const ed = await find(origin, fresh, caller);

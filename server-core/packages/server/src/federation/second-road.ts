@@ -52,7 +52,7 @@ export function createSecondRoad({ deadDrops, store, attempt, log, now }: Second
   // requests don't pass the old ones.
   for (const { domain } of store.waitingUsers()) blocked.set(domain, true);
   const refused = peerNotes(REFUSED_MS, now);
-  /** Homeservers that can't be reached over the nodes: nobody knows their keys, or they look into no mailbox. */
+  /** Homeservers that can't be reached over dead-drop nodes: their keys are unknown, or they don't use these nodes. */
   const unreachable = peerNotes(UNREACHABLE_MS, now);
   const held = new Set<string>();
   const runs = new Map<string, Promise<void>>();

@@ -56,7 +56,10 @@ export type GateResult =
   | {
       ok: true;
       origin: string | null;
-      /** Set for signed requests with a JSON body. */
+      /**
+       * When the request was signed, and whether it came over dead-drop nodes. Only for signed requests with a JSON
+       * body.
+       */
       sent?: Sent;
       body?: Record<string, unknown>;
       /** Must be called with the status of the answer. */

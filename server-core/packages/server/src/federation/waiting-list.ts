@@ -56,7 +56,7 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       await stored;
       if (await settled) store.removeOutbox(id);
     } catch {
-      // The request stays on the list, and is tried again.
+      // The request stays on the list, and is tried again from there.
     } finally {
       underway.delete(id);
     }
@@ -158,10 +158,9 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
     copies: (): MediaItem[] => store.outboxCopies().filter(({ id }) => !underway.has(id)),
 
     /**
-     * Gives the requests of a line in the order in which they are to be tried. Messages that lie on nodes without a
-     * confirmation come first. Requests whose first try still runs are left out, with one exception: a message among
-     * them is tried once more before the next message to its recipient, which could otherwise arrive first. If both
-     * tries succeed, the receiver knows the message by its id.
+     * Gives the requests of a line in the order of their tries: first messages that lie on nodes without a
+     * confirmation, then the others. Requests whose first try still runs are left out. But a message among them is
+     * tried once more before the next one for its recipient, which could otherwise arrive first.
      */
     *walk(domain: string, end: number, line: string): Generator<Request, undefined> {
       let placed = store.nextPlacedMessage(domain, 0, line);

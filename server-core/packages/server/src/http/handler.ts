@@ -46,9 +46,8 @@ export function createHandler(
   }
 
   /**
-   * Holds an answer back until a power cut can't undo what it tells. Clients don't repeat a request that was answered,
-   * and don't ask again for numbers that they have seen. Only what strangers may read, such as the server's health, is
-   * answered at once.
+   * Answers a request only once a power cut can't undo what the answer tells, since clients don't ask again. Only what
+   * strangers may read, such as the server's health, is answered at once.
    */
   const answerOnceSafe = (route: Route): Route => ({
     ...route,

@@ -4,7 +4,7 @@ import type { LegacyClock } from './clock.ts';
 import { CONFIRMATIONS_NEEDED, isAccepted, legacyOf, procedureOf, validDiedOn } from './record.ts';
 import type { LegacyParts, LegacyRecord, Procedure, Trustee } from './types.ts';
 
-/** How long the heir may correct the date of death. */
+/** How long after the hand-over the heir may correct the date of death. */
 const LEGACY_FIX_MS = 30 * 86_400_000;
 
 interface RespondNeeds extends LegacyParts {

@@ -1,4 +1,4 @@
-/** Reads for other homeservers: who is online, and whether a destructive request really came from here. */
+/** Answers questions of other homeservers: who is online, and whether a deletion really came from here. */
 import { asText } from '@tarvesk/wire';
 import { UNKNOWN } from '../../presence/index.ts';
 import { fedGet, fedPost, type Routes } from '../route.ts';

@@ -26,7 +26,7 @@ export const inboxRoutes: Routes = ({ store, live }) => [
     return writeList(request, 'messages', lazily(messages, rowText), fields);
   }),
 
-  /** What the device confirms here is not sent to it again. */
+  /** Takes what a device confirms. Confirmed messages are not sent to that device again. */
   shortPost('ack', 'user', async ({ userId, token, body }) => {
     const { device, seq, q } = await body();
     const deviceId = asText(device);

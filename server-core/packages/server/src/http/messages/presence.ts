@@ -1,4 +1,4 @@
-/** Clients report whether they are in use, and ask whether others are. */
+/** Routes by which clients report whether they are in use, and ask whether other users are online. */
 import { asText } from '@tarvesk/wire';
 import { UNKNOWN } from '../../presence/index.ts';
 import { deed, get, type Routes } from '../route.ts';

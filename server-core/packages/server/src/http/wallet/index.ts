@@ -1,4 +1,4 @@
-/** A user's wallet, and the tovels that administrators give. */
+/** Routes for a user's wallet, and for the tovels that administrators give. */
 import { createWallet } from '../../wallet/index.ts';
 import { deed, get, type Routes } from '../route.ts';
 
