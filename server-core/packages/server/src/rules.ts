@@ -24,7 +24,7 @@ export function createRules(
   const domainOf = (userId: unknown) => {
     const text = asText(userId);
     const colon = text.indexOf(':');
-    // The outbox would keep a domain of megabytes, and read it at each start.
+    // Longer ids count as wrong. The outbox would keep a domain of megabytes, and read it at each start.
     return colon < 0 || text.length > LONGEST_ID || text.includes(':', colon + 1)
       ? undefined
       : text.slice(colon + 1);
@@ -39,7 +39,7 @@ export function createRules(
     /** The bot with which users of this server make their own bots in a chat. */
     fatherBot: FATHER + cfg.domain,
     /**
-     * Whether the user is this bot, also under a former domain of the server. Every message asks this, so the
+     * Whether the user is `fatherBot`, also under a former domain of the server. Every message asks this, so the
      * cheapest test comes first.
      */
     isFatherBot: (userId: unknown): boolean =>
@@ -47,13 +47,13 @@ export function createRules(
     domains,
     adminSet,
     isOurDomain,
-    /** Whether pages of this server are opened under the name. */
+    /** Whether a page of this server may be opened under this host name. */
     isOwnName: (name: string): boolean =>
       name === signInPage || [...served].some((domain) => `.${name}`.endsWith(`.${domain.toLowerCase()}`)),
     domainOf,
     /**
-     * Whether the homeserver of `domain` is the user's own. Null stands for a homeserver that has not proven its
-     * name: no user is known to be from there.
+     * Whether the homeserver of `domain` is the user's own. Never true for null, which stands for a homeserver that has
+     * not proven its name.
      */
     isUserOf: (userId: unknown, domain: string | null): userId is string =>
       isUserId(userId) && domainOf(userId) === domain,

@@ -15,7 +15,7 @@ const REASONS: Readonly<Record<string, string>> = {
   EACCES: 'нужны права на порты ниже 1024',
 };
 
-/** Resolves once the ports are open. When the server can't be built, it fails, and leaves nothing open. */
+/** Starts a homeserver, and resolves once its ports are open. If it can't start, nothing is left open. */
 export async function createServer(overrides: Overrides = {}) {
   const cfg = mergeConfig(overrides);
   const version = readVersion();
@@ -48,7 +48,7 @@ export async function createServer(overrides: Overrides = {}) {
     log,
     skipped(port, { code = '', message }) {
       const reason = REASONS[code];
-      // Most of the usual ports are taken or need more rights. Only a port that the operator chose is missed.
+      // Most of the usual ports are taken or need more rights, so the log only names ports that the operator chose.
       if (!reason) log(`порт :${port} пропущен: ${code || message}`);
       else if (!USUAL_PORTS.includes(port) || !isDeepStrictEqual(cfg.ports, USUAL_PORTS)) {
         log(`⚠ порт :${port} из настройки «ports» (TARVESK_PORTS) не открыт: ${reason}`);
@@ -61,7 +61,7 @@ export async function createServer(overrides: Overrides = {}) {
   }
 
   return {
-    /** The listener on `cfg.port`, else the first that bound. */
+    /** The listener on `cfg.port`, or the first one that could be opened. */
     server: servers.get(cfg.port) ?? servers.values().next().value,
     servers: [...servers.values()],
     boundPorts,
@@ -110,5 +110,5 @@ export async function createServer(overrides: Overrides = {}) {
 
 export type HomeserverHandle = Awaited<ReturnType<typeof createServer>>;
 
-// Not awaited, since the entry imports this module.
+// The import isn't awaited, since `main.js` itself imports this module.
 if (isMain(import.meta.url)) void import(new URL('main.js', import.meta.url).href);

@@ -84,7 +84,7 @@ export function createLinkPreviews({ http, now, log, productUrl = '', env = proc
   }
 
   return {
-    /** Never fails; a link without a card gives null. */
+    /** Makes the card of a link. Never fails: null stands for a link without a card. */
     async buildPreview(address: string, userId: string): Promise<LinkPreviewCard | null> {
       const link = URL.parse(address)?.href;
       if (!link) return null;

@@ -78,7 +78,7 @@ export function createArchive({
       return { stored, bytes: bytes + added };
     },
 
-    /** Without any id the whole chat is forgotten. A list of wrong ids forgets nothing. */
+    /** Removes copies from the archive. Without ids the whole chat goes. A list of wrong ids removes nothing. */
     async forget(userId: string, chat: string, msgIds: unknown): Promise<number> {
       intake.needful.take(userPays(userId), msgIds);
       const named = Array.isArray(msgIds) && msgIds.length > 0;

@@ -76,7 +76,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
       return { ...(await erased), media: (await listed) + (await ofChat) };
     },
 
-    /** `ok` is false when the period is the peer's, and stays as it is. */
+    /** Sets the auto-delete period of a direct chat. `ok` is false while the peer's own period is on, which stays. */
     async setChatRetention(
       userId: string,
       { peer: asked, ttl: wanted }: Fields,

@@ -41,7 +41,7 @@ interface InboxRequest {
   device?: string | null;
   /** How many messages to give; 0 for all. */
   limit?: number;
-  /** The device confirms what it has stored. Otherwise everything that it reads counts as received. */
+  /** Whether the device confirms what it has stored. Otherwise everything that it reads counts as received. */
   ack?: boolean;
   /**
    * The client asks for more as long as `hasMore` is true. Other clients take a page that isn't full for the last one,

@@ -1,4 +1,4 @@
-/** The types of presence. */
+/** What homeserver and clients say about who is online. */
 import type { Services } from '../services.ts';
 
 export interface PresenceView {

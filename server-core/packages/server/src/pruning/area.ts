@@ -14,7 +14,7 @@ export const pruningArea = ({ pruning, rooms }: Pick<Home, 'pruning' | 'rooms'>)
       name: 'удаление старого',
       everyMs: HOUR_MS,
       run: () => rooms.askPeriods().then(pruning.pruneAll),
-      // Some homeservers run for less than an hour at a time.
+      // The first pass doesn't wait for an hour, since some homeservers run for less than that at a time.
       firstAfterMs: 10 * MINUTE_MS,
     },
   ],

@@ -49,7 +49,7 @@ export function createClientHub(options: ClientHubOptions) {
     }
   }
 
-  /** Clients that report their activity are seen when they report. Others are seen when their socket opens or closes. */
+  /** Notes when the user was last there. Clients that report their activity are noted at each report, and not here. */
   function noteSeen(userId: string): void {
     try {
       if (!presence.isPresenceClient(userId)) store.setLastSeen(userId, now());

@@ -38,7 +38,7 @@ export class ClientSocket extends WebSocket {
   _caughtUpTo = 0;
   /** The memory that waiting frames take. Counted only from the first time that much waits. */
   _held: HeldPart | null = null;
-  /** The network socket below. */
+  /** The network connection that carries the WebSocket. */
   _link: Duplex | null = null;
 }
 

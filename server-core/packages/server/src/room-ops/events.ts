@@ -62,7 +62,7 @@ export function createRoomEvents({ rules, live, federation }: EventNeeds) {
     return here.size - Number(here.has(except));
   }
 
-  /** Gives how many of the users live here. */
+  /** Tells the users of an event, and gives how many of them live here. */
   const notifyUsers = (
     room: Place,
     userIds: Iterable<string>,

@@ -7,14 +7,14 @@ import { turnOfRoom } from '@tarvesk/service/shared-loop';
 import type { RealtimeFrame } from '@tarvesk/wire';
 import type { Live } from '../realtime/index.ts';
 
-/** People who are told in one step. Writing to a socket takes some 30 µs. */
+/** How many people are told in one step. To write to a socket takes some 30 µs. */
 const USERS_A_TURN = 50;
-/** Events of one room that may wait. Whoever changes the room faster than that waits for its readers. */
+/** How many events of a room may wait. Somebody who changes the room faster has to wait until its readers are told. */
 const MAX_WAITING = 20;
 
 interface HereEvent {
   readonly event: RealtimeFrame;
-  /** Names what the event tells the present state of. A newer event takes the place of an older one. */
+  /** Names the state that the event shows. A newer event of this state replaces it. */
   readonly stateOf: string | undefined;
   readonly left: Set<string>;
 }
@@ -22,20 +22,20 @@ interface HereEvent {
 interface Lane {
   readonly payer: Owner;
   readonly events: HereEvent[];
-  /** Changes that wait for the room's readers, by user. */
+  /** By user, changes of the room that wait until its readers are told of earlier ones. */
   readonly writers: Map<string, (() => void)[]>;
 }
 
 export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) {
   const lanes = new Map<string, Lane>();
 
-  /** The next people in the first event's list are told all events that wait for them, in one piece. */
+  /** Tells some people all events that wait for them, so that each gets them in one piece. */
   function tellSome({ events }: Lane): void {
     for (const userId of events[0]?.left.values().take(USERS_A_TURN) ?? [])
       for (const { left, event } of events) if (left.delete(userId)) live.notifyEvent(userId, event);
   }
 
-  /** Users take turns: somebody who has many changes waiting holds up nobody with one. */
+  /** Lets the next change in. Users take turns, so that somebody with many changes holds up nobody with one. */
   function letWriterIn({ writers }: Lane): void {
     for (const [userId, changes] of writers) {
       writers.delete(userId);
@@ -51,7 +51,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
       try {
         tellSome(lane);
       } catch {
-        // That user's socket failed. The others are still told.
+        // A user's socket has failed. The others are still told.
       }
       for (; events[0]?.left.size === 0; events.shift()) letWriterIn(lane);
       if (events.length === 0) letWriterIn(lane);
@@ -71,7 +71,7 @@ export function createHereEvents(live: Pick<Live, 'notifyEvent' | 'openAmong'>) 
     const older = events.findIndex(({ stateOf }) => stateOf !== undefined && stateOf === event.stateOf);
     const [waiting] = older < 0 ? [] : events.splice(older, 1);
     const open = live.openAmong(users);
-    // People who were still to hear of the older event come first. Those who have left the room hear nothing.
+    // People who had not yet heard of the older event come first. Those who have left the room hear nothing.
     const left = waiting ? waiting.left.intersection(users).union(open) : open;
     left.delete(except);
     events.push({ ...event, left });

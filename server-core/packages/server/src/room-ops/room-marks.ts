@@ -92,7 +92,7 @@ export function createRoomMarks({
   }
 
   return {
-    /** Answers the homeserver of a user elsewhere. */
+    /** Tells the homeserver of a user elsewhere how far his rooms here have come. */
     marksHere: async (me: string, roomIds: unknown): Promise<Record<string, RoomMark>> =>
       Object.fromEntries(await marksOf(me, new Set(textsOf(roomIds, MAX_OF_PEER)))),
 

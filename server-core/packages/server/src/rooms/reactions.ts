@@ -9,7 +9,7 @@ export const DEFAULT_REACTIONS: readonly string[] = ['👍', '❤️', '🔥', '
 const MAX_OFFERED = 64;
 /** The most different reactions on one post. */
 export const MAX_REACTIONS = 11;
-/** In UTF-16 units. The longest emoji, a family of four, has about half as many. */
+/** The longest reaction, in UTF-16 units. The longest emojis have about 15. */
 const EMOJI_LENGTH_MAX = 64;
 
 export const isReaction = (value: unknown): value is string =>

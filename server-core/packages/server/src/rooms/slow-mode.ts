@@ -2,7 +2,7 @@
 import { canManage } from './roles.ts';
 import type { RoomRecord } from './types.ts';
 
-/** In seconds; 0 is off. */
+/** The pauses that a room can choose, in seconds. 0 means none. */
 const PAUSES: readonly number[] = [0, 5, 10, 30, 60, 300, 900, 3600];
 export const LONGEST_PAUSE_MS = Math.max(...PAUSES) * 1000;
 

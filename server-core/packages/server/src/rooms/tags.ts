@@ -6,7 +6,7 @@ import { withEntry } from './maps.ts';
 import { canSetTag } from './roles.ts';
 import type { RoomRecord } from './types.ts';
 
-/** An empty tag removes it. */
+/** Gives a participant a label. An empty one removes it. */
 export function setMemberTag(room: RoomRecord, actor: string, target: string, tag: unknown): RoomRecord {
   if (!canSetTag(room, actor, target)) {
     throw new AppError(

@@ -91,7 +91,7 @@ export interface RoomRecord {
   gk?: boolean;
   /** The next writer has to make a new key first, since somebody has left or has new account keys. */
   keyStale?: boolean;
-  /** When the key last became stale for a participant with new account keys. */
+  /** When the key last became stale for a participant who lacked it. */
   renewedAt?: number;
   /** By member who joined while history was hidden, the position at which the journal begins for him. */
   gkJoin?: Record<string, number>;

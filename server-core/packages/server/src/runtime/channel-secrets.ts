@@ -12,6 +12,6 @@ export function dropPrivateChannelSecrets(
       .reduce((sum, id) => sum + store.clearChannelSecrets(id), 0);
     if (removed > 0) print(`[homeserver] ключи частных каналов удалены с сервера: ${removed}`);
   } catch {
-    // The next start tries again.
+    // Keys that can't be removed now are removed at the next start.
   }
 }

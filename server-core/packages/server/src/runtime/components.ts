@@ -29,12 +29,12 @@ type Foundations = Pick<
 > & {
   readonly identity: ServerIdentity;
   readonly http: HttpClient;
-  /** The dead drops. They are made after the components, since they use them. */
+  /** Gives the dead drops when somebody needs them. They are made after the components, which they use. */
   readonly deadDrops?: () => DeadDrops | null;
-  /** How long the server waits for other homeservers. Tests set it. */
+  /** How long the server waits for other homeservers. Only tests set it. */
   readonly staleMs?: number;
   readonly patienceMs?: number;
-  /** Operations that a test answers itself, such as those of other homeservers. */
+  /** Members of components that a test replaces, such as requests to other homeservers. */
   readonly replace?: Replacements;
 };
 

@@ -47,13 +47,12 @@ export function createCondition(needs: ConditionNeeds) {
   // The certificate that was there at the start. The ports go on with it when the file is replaced.
   const served = certificateIn(tlsCert);
 
-  /** The one fault with which the server is of no use to anybody: its database takes nothing. */
+  /** Says when the database takes nothing. With this one fault the server is of no use to anybody. */
   function databaseFault(): string | null {
     if (!store.path) return null;
     try {
       noteTime(store, now());
-      // Waits for the disk in the background. So the next look notices a disk that is stuck, even if nobody has
-      // written.
+      // Has the disk write in the background. If it is stuck, the next look notices, even if nobody else has written.
       store.untilSafe().catch(() => {});
       return store.isDiskStuck ? 'база данных не записывается: диск не отвечает' : null;
     } catch (error) {
@@ -61,13 +60,13 @@ export function createCondition(needs: ConditionNeeds) {
     }
   }
 
-  /** A damaged database. The next snapshot would find it too, but that may be an hour away. */
+  /** Says when the database is damaged. The next snapshot would find that too, but maybe only in an hour. */
   const damage = () =>
     store.isDamaged ? 'база данных повреждена, верните её из снимка (docs/operators.md, Backup)' : null;
 
   async function diskFault(): Promise<string | null> {
     if (!store.path) return null;
-    // `diskOf` would stop the whole server while the disk doesn't answer. Just such a disk has to be told of here.
+    // The disk is asked in the background. If it doesn't answer, `diskOf` would stop the whole server.
     const { bavail, bsize, files, ffree } = await statfs(folder);
     const free = bavail * bsize;
     if (free < LEAST_FREE_BYTES) return `на диске осталось ${Math.floor(free / 2 ** 20)} МБ`;
@@ -104,9 +103,9 @@ export function createCondition(needs: ConditionNeeds) {
   return {
     /** Why the server can't do its work at the moment. Null when it can. */
     problem: (): string | null => faults.get(databaseFault) ?? null,
-    /** Other faults, with which the server goes on. */
+    /** The faults with which the server still does its work. */
     warnings: (): string[] => [...faults].flatMap(([find, fault]) => (find === databaseFault ? [] : [fault])),
-    /** Adds a fault to look for. For areas that open later. */
+    /** Adds a fault to look for. Areas that open later use it. */
     watch: (find: Finder) => void finders.push(find),
 
     async check() {

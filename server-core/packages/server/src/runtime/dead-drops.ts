@@ -9,11 +9,11 @@ import type { Area, Home } from './home.ts';
 
 export interface DeadDropNeeds extends Pick<Home, 'identity' | 'folder' | 'http' | 'take'> {
   readonly services: Services;
-  /** The log without the server's tag, since these lines name the server themselves. */
+  /** The log without the server's tag. Some lines of the dead drops have a tag of their own. */
   readonly print: (line: string) => void;
 }
 
-/** Opens the dead drops. Null when the operator has switched them off: then nothing here asks anybody for anything. */
+/** Opens the dead drops. Null when the operator has switched them off. Then no dead-drop node is ever asked. */
 export function openDeadDrops({ services, identity, folder, http, take, print }: DeadDropNeeds) {
   const { cfg, store, federation, now, log } = services;
   return createDeaddropFed({
@@ -29,8 +29,7 @@ export function openDeadDrops({ services, identity, folder, http, take, print }:
       read: (domain) => store._meta(`fedkey-told:${domain}`),
       write: (domain, text) => store._meta(`fedkey-told:${domain}`, text),
     },
-    // A packet is answered as if its sender had posted it. The mark in its header tells the federation gate that it
-    // may be old.
+    // A packet is answered as if its sender had posted it. Its header tells the federation that it may be old.
     async receive({ path, body, from }, signer) {
       const { status, body: data } = await take({
         method: 'POST',

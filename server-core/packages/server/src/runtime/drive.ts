@@ -13,8 +13,8 @@ import type { Area, Home } from './home.ts';
 
 const areBackupsOff = (): boolean => process.env.TARVESK_BACKUPS === 'off';
 /**
- * Operators who have switched the backups off may restore a copy of their own that is so old. The drive keeps all
- * files that it names.
+ * For so long the drive keeps files that were deleted here, if the operator makes his own backups. He may restore one
+ * of this age, which names them.
  */
 const OWN_COPIES_MS = 7 * DAY_MS;
 
@@ -66,8 +66,7 @@ export function openDrive(
 export type Drive = ReturnType<typeof openDrive>;
 
 /**
- * The area that moves files to the drive and makes backups. A server without a data folder has nothing to move or to
- * save.
+ * The area that moves files to the drive and makes backups. Without a data folder there is nothing to move or to save.
  */
 export function keepingArea(home: Home): Area {
   const { cfg, coldTier, backups, store, storage } = home;

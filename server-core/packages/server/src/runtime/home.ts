@@ -14,10 +14,10 @@ import type { Services } from '../services.ts';
 import type { Condition } from './condition.ts';
 import type { Drive } from './drive.ts';
 
-/** All that is open before the ports are. Each area names what it uses. */
+/** What the homeserver has opened before its ports. Each area names what it uses. */
 export interface Home extends Services, Drive {
   readonly identity: ServerIdentity;
-  /** For requests to addresses that strangers name. It refuses private ones. */
+  /** Sends requests to addresses that strangers have named. Private ones are refused. */
   readonly http: HttpClient;
   /** The folder that holds the data. */
   readonly folder: string;
@@ -34,7 +34,7 @@ export interface Home extends Services, Drive {
   readonly take: Handler['take'];
   readonly selfUpdate: SelfUpdate;
   readonly condition: Condition;
-  /** Whether this process is the headless homeserver. Then it updates itself and runs the bots. */
+  /** True in the headless homeserver, which updates itself and runs the bots. */
   readonly standalone: boolean;
 }
 

@@ -7,7 +7,7 @@ import { dbPathFor } from '../store/index.ts';
 export interface Overrides extends Partial<Config> {
   /** One administrator, who is added to the configured ones. Ignored when `admins` is given too. */
   admin?: string;
-  /** Set by the headless entry only. The process then also runs the Bot API and updates itself. */
+  /** True in the headless homeserver only, which also runs the Bot API and updates itself. */
   __standalone?: boolean;
   now?: () => number;
   log?: (line: string) => void;
@@ -40,7 +40,7 @@ export function portList(cfg: Config, overrides: Overrides): number[] {
 
 export const dataFolder = (cfg: Config): string => (cfg.storePath ? dirname(cfg.storePath) : './data');
 
-/** The database's path, for commands. Without the server's settings they would use another folder. */
+/** The database's path, for an operator's command. Without the server's settings it would use another folder. */
 export function databaseOf({ storePath }: Config): string {
   if (!storePath) throw new AppError('в настройках нет storePath: назовите их файл в TARVESK_CONFIG');
   return dbPathFor(storePath);

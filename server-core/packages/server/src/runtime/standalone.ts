@@ -1,4 +1,4 @@
-/** What the homeserver does when it has a process to itself: it gives back memory that it no longer needs. */
+/** Gives back memory that the homeserver no longer needs, when it has a process to itself. */
 import { createSpareMemory } from '@tarvesk/platform';
 import type { Area } from './home.ts';
 

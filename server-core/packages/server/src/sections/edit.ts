@@ -14,7 +14,7 @@ const NO_SECTION = 'Подпапка не найдена';
 const NO_PARENT = 'Родительская подпапка не найдена';
 const TOO_DEEP = `Вложенность — не больше ${SEC_DEPTH} уровней`;
 
-/** Clients may choose the id: they seal the section's name for it. */
+/** The id of a new section. The client may choose it, since it seals the section's name for this id. */
 const newSecId = ({ sections = [] }: RoomRecord, chosen: unknown): string =>
   typeof chosen === 'string' && /^s[0-9a-f]{12}$/.test(chosen) && !sections.some(({ id }) => id === chosen)
     ? chosen
@@ -32,7 +32,7 @@ const existing = (room: RoomRecord, id: unknown, refusal: string): SectionRecord
   return section;
 };
 
-/** A new closed section has no key. Whoever writes there first makes one. */
+/** Makes a section. A closed one has no key yet: the first one who writes there makes it. */
 export function createSection(room: RoomRecord, given: Fields, now: number): SectionRecord {
   if (!sectionsOn(room)) throw new AppError('Подпапки в этой группе выключены');
   const sections = room.sections ?? [];
@@ -79,7 +79,7 @@ function moveSection(room: RoomRecord, section: SectionRecord, target: unknown):
   }
 }
 
-/** Null changes a field, too: `rule` null opens the section, and `parentId` null moves it to the top. */
+/** Changes the given fields. A null `rule` opens the section, and a null `parentId` moves it to the top. */
 export function updateSection(room: RoomRecord, id: unknown, patch: Fields): SectionRecord {
   const section = existing(room, id, NO_SECTION);
   if ('meta' in patch) {

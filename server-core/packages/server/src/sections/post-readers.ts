@@ -12,7 +12,7 @@ export interface PostPlace {
 /** The place of messages that are older than the group's journal. */
 export const BEFORE_JOURNAL: PostPlace = { seq: 0 };
 
-/** Where the journal begins for a member who joined while history was hidden. */
+/** The position after which a member sees posts. 0 unless he joined while history was hidden. */
 export const floorOf = ({ gk, historyVisible, gkJoin }: RoomRecord, user: string): number =>
   gk && historyVisible === false && gkJoin && Object.hasOwn(gkJoin, user) ? (gkJoin[user] ?? 0) : 0;
 
@@ -21,7 +21,7 @@ function isInHisTime(room: RoomRecord, user: string, { seq }: PostPlace): boolea
   return floor === 0 || seq > floor;
 }
 
-/** Says which posts this participant sees. For many posts at once: each section's rule is read only once. */
+/** Says of many posts which ones the participant sees. Each section's rule is read only once. */
 export function sightOf(room: RoomRecord, user: string): (post: PostPlace) => boolean {
   const sections = new Map<string, boolean>();
   return (post) => {
@@ -36,7 +36,7 @@ export function sightOf(room: RoomRecord, user: string): (post: PostPlace) => bo
 export const seesPost = (room: RoomRecord, user: string, post: PostPlace): boolean =>
   sightOf(room, user)(post);
 
-/** Whether every participant sees the post. Then nobody has to be asked one by one. */
+/** Whether every participant sees the post, so that nobody has to be checked one by one. */
 export const isForAll = ({ gkJoin = {} }: RoomRecord, { seq, sec }: PostPlace): boolean =>
   !sec && Object.values(gkJoin).every((floor) => floor < seq);
 

@@ -3,7 +3,7 @@ import { ruleOpen, secById, secChain, secOpen, sectionAdmits } from '@tarvesk/cl
 import type { RoomRecord } from '../rooms/index.ts';
 import type { SectionRecord } from './types.ts';
 
-/** The section's readers; null names the room's main chat. */
+/** The people who read a section. Null stands for the room's main chat. */
 export function readersOf(room: RoomRecord, id: string | null | undefined): string[] {
   const taking = new Set([room.owner, ...room.admins, ...room.members, ...room.subscribers]);
   const moderators = (room.moderators ?? []).filter((user) => taking.has(user));
@@ -18,7 +18,7 @@ const closedSecs = (room: RoomRecord): SectionRecord[] =>
 
 export type ClosedReaders = ReadonlyMap<string, ReadonlySet<string>>;
 
-/** Only people with a role or in a list can read a closed section, so the thousands of others aren't looked at. */
+/** Who reads each closed section. Only people with a role or in a section's list can, so nobody else is checked. */
 export function closedReadersSnapshot(room: RoomRecord): ClosedReaders {
   const participants = new Set(readersOf(room, null));
   const ranked = [room.owner, ...room.admins, ...(room.moderators ?? [])];
@@ -32,7 +32,7 @@ export function closedReadersSnapshot(room: RoomRecord): ClosedReaders {
   );
 }
 
-/** Marks sections that were closed, or have lost a reader, since the snapshot. False when no mark is new. */
+/** Marks the keys of sections that were closed or have lost a reader since `before`. False when no mark is new. */
 export function markStaleAfter(room: RoomRecord, before: ClosedReaders): boolean {
   let marked = false;
   for (const [id, readers] of closedReadersSnapshot(room)) {

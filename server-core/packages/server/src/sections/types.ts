@@ -12,13 +12,13 @@ export interface Sealed {
 
 export interface SectionRecord {
   id: string;
-  /** Null directly under the main chat. */
+  /** The section above this one. Null when it stands directly under the main chat. */
   parentId: string | null;
   meta: Sealed;
   rule?: SectionRule;
   /** The epoch of the section's own key. Open sections use the room's key. */
   keyEpoch?: number;
-  /** A reader was lost: whoever writes next has to make a new key first. */
+  /** The next writer has to make a new key first, since a reader is gone. */
   keyStale?: boolean;
   renewedAt?: number;
   order?: number;
@@ -28,7 +28,7 @@ export interface SectionRecord {
   write?: 'owners' | 'all';
 }
 
-/** A member forgot the password that closes the group on the members' devices. */
+/** A request of a member who has forgotten the password that closes the group on the members' devices. */
 export interface LockRequest {
   userId: string;
   at: number;

@@ -3,7 +3,7 @@ import { secOpen, secOwnList, sectionsOn, secWriteOwners } from '@tarvesk/client
 import type { RoomRecord } from '../rooms/index.ts';
 import type { SectionRecord } from './types.ts';
 
-/** Whether the group can be closed with a password, which only its members' apps know. Public ones can't. */
+/** Whether a password can close the group on its members' devices. A public group can't have one. */
 export const lockSupported = (room: RoomRecord): boolean =>
   room.type === 'group' && room.privacy !== 'public';
 
@@ -20,7 +20,7 @@ function sectionView(room: RoomRecord, section: SectionRecord) {
     rule: section.rule ?? { minRole: 'member', allow: [] },
     /** The section's own owners. */
     ...(own.length > 0 && { own }),
-    // Older clients take `owners` for the list of the only writers.
+    // Older clients believe that only the users in `owners` may write. So it is left out where everybody may.
     ...(ownersOnly && { owners: own.length > 0 ? own : [room.owner] }),
     write,
     ...(section.comments && { comments: true }),

@@ -16,7 +16,7 @@ export interface SelfUpdate {
   updater: AutoUpdateHandle | null;
 }
 
-/** A restart waits so long for the server to close. Unsent requests to other homeservers get into the outbox meanwhile. */
+/** How long an update waits for the server to close. Unsent requests to others go into the outbox meanwhile. */
 const CLOSE_WITHIN_MS = 10_000;
 const APP = join(import.meta.dirname, '../../../..');
 
@@ -34,7 +34,7 @@ export function selfUpdateArea(home: Home): Area {
   let endTrial = () => {};
   return {
     start({ boundPorts, closeAll, closed }) {
-      // Also with updates off: a release that was installed before would otherwise stay on trial for good.
+      // A release that was just installed is confirmed here even with updates off. Else it stays on trial for good.
       if (isRelease(APP)) {
         const isStaging = () => selfUpdate.updater?.state.busy === true;
         endTrial = bootOk({ app: APP, answers: () => answersOn(boundPorts[0]), isStaging, log });

@@ -11,13 +11,13 @@ export interface RoomsOfMedia {
   mediaRefusal(roomId: string, userId: string): string | null;
   /** After how many days the room's files must be on the distributed drive. */
   mediaDriveDays(roomId: string): number | null;
-  /** Whether somebody of that homeserver is in the room. */
+  /** Whether somebody from the homeserver `domain` is in the room. */
   hasMemberAt(roomId: string, domain: string): boolean | null;
 }
 
 interface UploadTarget {
   roomId?: unknown;
-  /** The number of drive days that the client proposes for a room of another homeserver. */
+  /** The drive days that the client proposes. They count only for a room of another homeserver. */
   dd?: unknown;
   peer?: unknown;
   /** The id of the message that will name the file. */
@@ -44,8 +44,8 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
   },
 
   /**
-   * The chats of a file that another homeserver may hear of: those with its own people. Null when there is none. Older
-   * homeservers don't say who they are, and hear of all.
+   * The chats of a file that another homeserver may know: those with its own users. Null when there are none. Older
+   * homeservers don't say who they are, and are told all chats.
    */
   chatsFor(id: string, domain: string): readonly Sending[] | null {
     const chats = storage.chatsOf(id);
@@ -57,15 +57,15 @@ export const createMediaAccess = ({ storage, rooms }: AccessNeeds) => ({
     return theirs.length > 0 ? theirs : null;
   },
 
-  /** A room's new number of drive days also holds for files that were stored before. 0 for files without drive days. */
+  /** The drive days that the room has now: they also hold for its older files. 0 for a file without any. */
   groupDaysFor({ room, rdd }: { room: string | null; rdd: number }): number {
     if (!rdd) return 0;
     return (room && rooms.mediaDriveDays(room)) || rdd;
   },
 
   /**
-   * Opens a file for reading, also while it still comes back from the distributed drive. Null when the file doesn't
-   * exist; fails when it can't be had now. The way from the drive counts for `reader`.
+   * Opens a file for reading, even while it still comes back from the distributed drive. Null when there is no such
+   * file. Fails when it can't be had now. `reader` is the one for whom it is fetched.
    */
   async open(id: string, reader?: Owner): Promise<MediaReader | null> {
     try {

@@ -14,12 +14,12 @@ import { writeWhole } from './uploads.ts';
 
 /** How many parts of one file are fetched at the same time. */
 const SLICES_AT_ONCE = 4;
-/** Parts in memory of files that don't fit on the disk. Players ask for small pieces of the same part several times. */
+/** Parts that stay in memory, of files that don't fit on the disk. Players read a part in many small pieces. */
 const SLICES_KEPT = { max: 32, ttlMs: 60_000 };
 
 /**
- * So much of each disk stays free. Otherwise old films that somebody watches would leave no room for backups of the
- * database.
+ * How much room returning files leave on each disk. Old films that somebody watches must not take the place of the
+ * database's backups.
  */
 const KEPT_FROM_COPIES = 512 * 1024 * 1024;
 
@@ -27,7 +27,7 @@ const KEPT_FROM_COPIES = 512 * 1024 * 1024;
 type Arrival = (reader: Owner) => Promise<MediaReader>;
 
 export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
-  /** The files on their way, each by its id and its time: it may be replaced meanwhile. */
+  /** The files on their way, by id and time. A file may be replaced meanwhile, and both versions be on their way. */
   const arrivals = new Map<string, Arrival>();
   const versionOf = (id: string, { at }: MediaIndexEntry): string => `${id} ${at}`;
   const passed = new BoundedMap<string, Promise<Uint8Array>>({ ...SLICES_KEPT, now: core.now });
@@ -52,7 +52,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     function sliceAt(index: number): Promise<Uint8Array> {
       const name = `${versionOf(id, entry)} ${index}`;
       const slice = passed.get(name) ?? fetchSlice(id, entry, index, reader);
-      // Parts that were read last stay longest.
+      // The part is put in anew, so that parts which were read last stay longest.
       passed.set(name, slice);
       slice.catch(() => passed.delete(name));
       return slice;
@@ -123,7 +123,7 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
     }
 
-    // Readers hear of a failure from `slices`.
+    // A failure also reaches the readers, through `slices`.
     void store()
       .catch(() => {})
       .finally(() => arrivals.delete(versionOf(id, entry)));
@@ -158,8 +158,8 @@ export const arrivalOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     },
 
     /**
-     * Opens a file for reading from any position, also while it comes back from the drive. Null when the file doesn't
-     * exist. The way from the drive counts for `reader`.
+     * Opens a file for reading from any position, even while it comes back from the drive. Null when there is no such
+     * file. `reader` is the one for whom it is fetched.
      */
     async openBlob(id: string, reader: Owner = ['']): Promise<MediaReader | null> {
       const entry = core.index.get(id);

@@ -17,16 +17,16 @@ export interface MediaMeta extends Told {
   mime?: string | undefined;
   /** The user who has uploaded the file here. */
   owner?: string | undefined;
-  /** The mark of the upload, by which a repeated request finds its file. */
+  /** The mark of the upload. If the client repeats its request, the mark leads to the file. */
   up?: string | undefined;
 }
 
 export type Blobs = ReturnType<typeof blobOps>;
 
-/** Longer texts are left out, since each entry of the index is read as a whole. */
+/** Leaves out long texts, since each entry of the index is read as a whole. */
 const shortOrNone = (text: string): string => (text.length > 512 ? '' : text);
 const STAGED_RE = /^([\w-]+)\.(\d+)\.new$/;
-/** Temporary files have such names. An operator may name a folder that also holds other things. */
+/** The names of temporary files. Other files in the folder are the operator's, and stay. */
 const INCOMING_RE = /^[0-9a-f]+\.in$/;
 
 export const blobOps = (core: StorageCore, space: Space) => {
@@ -43,7 +43,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
     if (!space._evictUntilFits(bytes)) throw storageFull(fullText);
   }
 
-  /** For a file that another homeserver is about to send. The disk may have less room than the storage's limit. */
+  /** Checks that there is room for a file of another homeserver, on the disk and within the limits. */
   function requireRoomAhead(id: string, bytes: number, origin: string): void {
     requireRoom(id, bytes);
     if (!space.makeRoomOn(space._pickPath(), bytes)) throw storageFull();
@@ -51,7 +51,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
   }
 
   function newEntry(id: string, path: string, bytes: number, meta: MediaMeta): MediaIndexEntry {
-    // The time tells two versions of a file apart, so each has its own.
+    // Each version of a file has a time of its own, by which the versions are told apart.
     const now = core.now();
     const at = core.index.get(id)?.at === now ? now + 1 : now;
     const { mime = '', nonce = '', owner, up } = meta;
@@ -63,8 +63,8 @@ export const blobOps = (core: StorageCore, space: Space) => {
   }
 
   /**
-   * The index names the new file before it replaces the old one. If the homeserver ends in between, its next start
-   * finishes the step.
+   * Puts a new file in its place. The index names it before the old one is replaced, so the next start can finish what
+   * a crash has interrupted.
    */
   function commit(id: string, entry: MediaIndexEntry): void {
     const old = core.index.get(id);
@@ -81,7 +81,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
     releaseCold(id, old);
   }
 
-  /** First the index must no longer name the new file. Only then is it deleted. */
+  /** Takes back a new file. The index must no longer name it when it is deleted. */
   function undo(id: string, entry: MediaIndexEntry, old: MediaIndexEntry | undefined): void {
     try {
       core.change(() => core.replace(id, old));
@@ -101,7 +101,7 @@ export const blobOps = (core: StorageCore, space: Space) => {
         id,
       );
     } catch {
-      // Chunks that stay on the distributed drive take no room here.
+      // The file is deleted here in any case. At worst some chunks stay on the distributed drive.
     }
   }
 

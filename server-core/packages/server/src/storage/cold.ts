@@ -22,9 +22,9 @@ interface ColdCandidates {
 /** The result of moving a file to the distributed drive. */
 export interface ColdMove {
   id: string;
-  /** The entry from when the work began. The file may have been replaced since. */
+  /** The file's entry when the move began. The file may have been replaced since. */
   entry: MediaIndexEntry;
-  /** Where the file is now. Undefined when the drive has lost it. */
+  /** Where the file is on the drive now. Undefined when the drive has lost it. */
   cold: ColdDescriptor | undefined;
   /** Whether the copy here is deleted. */
   leaves: boolean;
@@ -40,8 +40,8 @@ export const coldOps = (core: StorageCore) => {
 
   return {
     /**
-     * First the index says that the copy is gone, then the copy is deleted. After a crash in between `hasFile` looks at
-     * the disk.
+     * Deletes the copy here of a file on the drive. The index is changed first, and after a crash in between, `hasFile`
+     * looks at the disk.
      */
     dropLocal(id: string): boolean {
       const entry = core.index.get(id);
@@ -53,8 +53,8 @@ export const coldOps = (core: StorageCore) => {
     },
 
     /**
-     * Notes where files are now, for all of them or none, and then deletes their copies here. Gives the files that were
-     * not replaced meanwhile. When it fails, the disk may have either state: `confirmIndex` clears that up.
+     * Notes where files are now, all or none, and then deletes the copies here that may go. Gives the files that were
+     * not replaced meanwhile. After a failure the disk may hold the old or the new state, until `confirmIndex`.
      */
     settleCold(moves: readonly ColdMove[]): ColdMove[] {
       const settled = moves.filter(({ id, entry }) => core.isStill(id, entry));
@@ -75,7 +75,7 @@ export const coldOps = (core: StorageCore) => {
       return settled;
     },
 
-    /** Has the disk write the state that counts here, or fails. */
+    /** Has the disk write the state of the index that counts. Fails when the disk refuses. */
     confirmIndex: (): void => core.clear(core.index.confirm),
 
     /** The files that were not read for a while, those read longest ago first. */

@@ -22,7 +22,7 @@ export interface StorageOptions {
   listFolder?: string;
   maxBytes?: number | undefined;
   now?: () => number;
-  /** Counts how much each user and homeserver has brought. */
+  /** Counts how much each user and each other homeserver has stored here. */
   intake?: Intake['files'];
   /** How many bytes are free on the disk of a folder. Each folder may be on a disk of its own. */
   freeIn?: (folder: string) => number;
@@ -31,7 +31,7 @@ export interface StorageOptions {
 const DEFAULT_FOLDER = './data/media';
 export const INDEX_FILE = 'tarvesk-media-index.sqlite';
 export const INDEX_COPY = `${INDEX_FILE}.previous`;
-/** So much room is kept on the disk for the log of the index, which may grow so long. */
+/** How much room on the disk is kept for the log of the index, which may grow to this size. */
 const RESERVE_BYTES = 8 * MIB;
 const AGAIN_MS = 20_000;
 
@@ -44,28 +44,28 @@ export class StorageCore {
   readonly freeIn: (folder: string) => number;
   readonly turn = createPieceTurns();
   readonly index: MediaIndex;
-  /** Bytes of the files in each folder. Counted along, since reading the whole index would stop everything else. */
+  /** Bytes of the files in each folder. They are counted with each change, since to read the whole index takes long. */
   readonly usage = new Map<string, number>();
   /** Bytes of the files from other homeservers that are not on the distributed drive as well. */
   foreignBytes = 0;
   readonly removals: Removals;
   /** The number of all files, here and on the distributed drive. */
   count = 0;
-  /** The files on the distributed drive, and those of them that have a copy here. */
+  /** The files on the distributed drive, and how many of them also have a copy here. */
   coldCount = 0;
   coldBytes = 0;
   cachedCopies = 0;
   cachedBytes = 0;
   /** Bytes of files that stay here because the drive has too few copies. */
   aloneBytes = 0;
-  /** How many files each user has uploaded. Users are named by their marks. */
+  /** How many files each user has uploaded, by the user's mark. */
   readonly uploaders = new Map<string, number>();
-  /** Undoes the counting when a transaction fails. */
+  /** Steps that take back the counting when a transaction fails. */
   #undo: (() => void)[] = [];
-  /** Room on the disk for noting deletions: on a full disk people could otherwise delete nothing. */
+  /** Room on the disk that is kept for deletions. Otherwise nobody could delete anything on a full disk. */
   readonly #reserve: ReturnType<typeof createReserve>;
 
-  /** Reads one part of a file from the distributed drive. `reader` is who wants it. */
+  /** Reads one part of a file from the distributed drive, for `reader`. */
   cold?: {
     fetch(descriptor: ColdDescriptor, slice: number, reader: Owner): Promise<Uint8Array | null | undefined>;
   };
@@ -131,9 +131,7 @@ export class StorageCore {
     this.index.show(id, entry);
   }
 
-  /**
-   * Changes the index, everything or nothing. The change is on the disk when this returns, unless `isSafe` is false.
-   */
+  /** Changes the index, all or nothing. The change is safe on the disk when this returns, unless `isSafe` is false. */
   change<T>(work: () => T, { isSafe = true } = {}): T {
     if (this.index.isChanging) return work();
     this.#undo = [];
@@ -145,7 +143,7 @@ export class StorageCore {
     }
   }
 
-  /** Like `change`, for what makes room: a full disk has some room left for it. `work` may run twice. */
+  /** Like `change`, but for deletions: on a full disk they use the room that is kept for them. `work` may run twice. */
   clear<T>(work: () => T, options?: { isSafe: boolean }): T {
     try {
       return this.change(work, options);
@@ -156,7 +154,7 @@ export class StorageCore {
     }
   }
 
-  /** Like `clear`, for deleting files. It never fails on a full disk: what can't be noted now is noted later. */
+  /** Like `clear`, but it also succeeds when the full disk takes nothing. The deletion is then written later. */
   discard<T>(work: () => T, options?: { isSafe: boolean }): T {
     const done: T[] = [];
     try {
@@ -191,13 +189,13 @@ export class StorageCore {
 }
 
 /**
- * The free room of a disk. A disk can take only so many files, however small: each that still fits counts as a
- * megabyte. `files` is 0 on disks without such a limit.
+ * The free room of a disk. Some disks also take only so many files: each that still fits counts as a megabyte. On other
+ * disks `files` is 0.
  */
 export const roomForFiles = ({ bavail, bsize, files, ffree }: StatsFs): number =>
   Math.min(bavail * bsize, files > 0 ? ffree * MIB : Number.POSITIVE_INFINITY);
 
-/** Without a positive number the usual limit holds. */
+/** The limit for all files. Without a positive number it is the usual one. */
 export const limitOf = (bytes: unknown): number => (Number(bytes) > 0 ? Number(bytes) : 5 * 1024 ** 3);
 
 export const blobFile = (id: string, { path }: { path: string }): string => join(path, `${id}.blob`);
@@ -205,15 +203,15 @@ export const blobFile = (id: string, { path }: { path: string }): string => join
 export const isLocalEntry = (entry: MediaIndexEntry): boolean => entry.local !== false;
 
 /**
- * Whether the file is on this homeserver's disk. A copy of a file on the drive may have been deleted right before a
- * crash: then the disk knows better than the index.
+ * Whether the file is on this homeserver's disk. Where the drive has it too, the disk is asked: the copy may have been
+ * deleted right before a crash, and the index not know it.
  */
 export const hasFile = (id: string, entry: MediaIndexEntry): boolean =>
   isLocalEntry(entry) && (!entry.cold || existsSync(blobFile(id, entry)));
 
 /**
- * Only the homeserver's own account on the computer may read the folder: the name of a file is all that one needs to
- * ask for it.
+ * Makes a folder that only the homeserver's account on this computer may read. Somebody who sees a file's name could
+ * ask for the file.
  */
 export const makeFolder = (path: string): void => void mkdirSync(path, { recursive: true, mode: 0o700 });
 

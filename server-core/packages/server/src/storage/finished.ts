@@ -7,7 +7,7 @@ import { hashOf } from './foreign.ts';
 const REMEMBERED_MS = 24 * 3_600_000;
 const MAX_REMEMBERED = 20_000;
 
-/** The mark of an upload. It is stored with the file, so that a restart forgets nothing. */
+/** The mark of an upload. It is stored with the file, so that it is still known after a restart. */
 export const uploadMark = (part: string): string => hashOf(basename(part)).slice(0, 20);
 
 export class FinishedUploads {

@@ -56,7 +56,7 @@ export class StorageManager extends StorageCore {
   constructor(options: StorageOptions = {}) {
     super(options);
     Object.assign(this, storageOps(this));
-    // An operator may have moved files together with the index, while the settings still name the old folder.
+    // An operator may have moved the files with their index, while the settings still name the old folder.
     for (const path of new Set([...this.paths, dirname(this.index.file)])) this._recoverFolder(path);
     this.expireUploads();
     this.#expiry = every('unfinished uploads', EXPIRE_UPLOADS_MS, () => this.expireUploads());
@@ -78,8 +78,8 @@ export class StorageManager extends StorageCore {
   }
 
   /**
-   * Marks files as kept, and gives the number of new marks. They are on the disk when this returns: a file that was
-   * saved elsewhere must not go with its chat.
+   * Marks files as kept, so that they don't go with their chat. The marks are safe on the disk when this returns. Gives
+   * how many are new.
    */
   keepAll(ids: readonly string[]): number {
     return this.change(() => {
@@ -95,8 +95,8 @@ export class StorageManager extends StorageCore {
   }
 
   /**
-   * The id under which a file of `origin` is stored; null stands for this homeserver. Older releases have stored files
-   * of other homeservers under their plain ids. Nobody can store new files under those.
+   * The id under which a file of the homeserver `origin` is stored; null stands for this one. Older releases have
+   * stored such files under their plain ids, which no new file can get.
    */
   idOf(id: string, origin: string | null): string {
     if (!origin) return id;
@@ -127,8 +127,7 @@ export class StorageManager extends StorageCore {
   }
 
   /**
-   * The place for a copy of the index, if media files have a folder of their own. An operator may save that folder
-   * alone, or have nothing else left.
+   * Where a copy of the index lies, if media files have a folder of their own. An operator may save only that folder.
    */
   get indexCopy(): string | null {
     const [folder = ''] = this.paths;

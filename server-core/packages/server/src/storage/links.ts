@@ -2,11 +2,11 @@
 import { constants, copyFileSync, linkSync, rmSync } from 'node:fs';
 import { copyFile, link, open } from 'node:fs/promises';
 
-/** The other folder may be on another disk, and some file systems know no second names. */
+/** Gives a file a second name, or a copy on another disk and on file systems that know no second names. */
 export const linkOrCopy = (from: string, to: string): Promise<void> =>
   link(from, to).catch(() => copyFile(from, to, constants.COPYFILE_FICLONE));
 
-/** Gives `from` the second name `to`, in the place of the file that had it. Only for files that are never changed. */
+/** Makes `to` a second name of `from`, and replaces the file that had it. Only for files that are never changed. */
 export function replaceByLink(from: string, to: string): void {
   rmSync(to, { force: true });
   try {

@@ -29,9 +29,9 @@ export type ColdDescriptor = {
   | { chunks?: undefined; pack: string; c: ColdChunk; off: number; len: number }
 );
 
-/** A file with all that is known of it. The first of its chats is a part of the entry itself. */
+/** All that is known of a file. Its first chat stands in the entry itself, and the others in `also`. */
 export interface MediaIndexEntry extends MediaTags {
-  /** The folder with the file, or with the last copy that was here. */
+  /** The folder of the file. If it is only on the drive now, the folder where its copy was. */
   path: string;
   bytes: number;
   /** When the file was stored. Two versions of a file never have the same time. */
@@ -94,7 +94,7 @@ const SAVE_DELAY_MS = 20_000;
 
 const leadOf = (chat: string, msgId = ''): string => `${chat} ${msgId}`;
 
-/** All by which the table `leads` finds a file. */
+/** The names under which the table `leads` finds a file. */
 function leadsTo(entry: MediaIndexEntry | undefined): Set<string> {
   const { cold } = entry ?? {};
   const chunks = cold ? (cold.chunks ?? [cold.c]).map(({ id }) => id) : [];
@@ -118,28 +118,28 @@ export interface Kind {
   isForeign: boolean | number;
 }
 
-/** Conditions for files that may leave this disk. */
+/** Which files may leave this disk. */
 const CHOICES = {
   /**
-   * Values: the time before which they were uploaded; the time before which files that are also on the drive were last
-   * read; 1 to include files without drive days.
+   * Files that are due to move to the drive. Values: the time before which they were uploaded; the time before which
+   * those that the drive has already were last read; 1 to include files without drive days.
    */
   due: 'place > 0 AND at < ? AND (place = 1 OR read < ?) AND (? OR days > 0)',
-  /** Values: the time before which they were last read; their least size. */
+  /** Files that nobody reads. Values: the time before which they were last read; their least size. */
   unread: 'place > 0 AND read < ? AND bytes >= ?',
 };
 type Choice = keyof typeof CHOICES;
-/** Files that are on no drive come first. Others may have to stay for long, and would fill each list. */
+/** Files that no drive has come first. The others may have to stay here for long, and would fill each list. */
 const ORDER = { due: 'place > 1, at', unread: 'read' };
 
-/** Reads the index from the disk, with the methods of a map. */
+/** The index of media files on the disk. It is used like a map. */
 export class MediaIndex {
   readonly file: string;
   readonly database: Database;
   readonly #disk: LogSync;
-  /** Files that are being replaced: the disk already names the new version, but the old one still counts. */
+  /** Files that are being replaced. The disk already names the new version, but readers still get the old one. */
   readonly #shown = new Map<string, { entry: MediaIndexEntry | undefined; coming: Set<number> }>();
-  /** When files were last read, where that is not on the disk yet. */
+  /** When files were last read, as far as that isn't written to the disk yet. */
   #touched = new Map<string, number>();
   #saving: NodeJS.Timeout | undefined;
 
@@ -148,8 +148,7 @@ export class MediaIndex {
     this.database = new Database(file);
     this.database.db.exec(`PRAGMA cache_size = -${CACHE_KB}; ${SCHEMA}`);
     this.#disk = createLogSync(file);
-    // The file is opened now and stays open: if the disk is unmounted, another one may show a different index in its
-    // place.
+    // The file is opened now and stays open. If its disk were unmounted later, another index might stand in its place.
     this.reached().catch(() => {});
   }
 
@@ -201,8 +200,8 @@ export class MediaIndex {
   }
 
   /**
-   * A failed transaction may have reached the disk all the same. Another write makes the disk hold the state that
-   * counts.
+   * Writes something to the disk after a failure. A failed transaction may have reached the disk all the same, and this
+   * write makes it hold the state that counts.
    */
   confirm = (): void => this.database.db.exec('PRAGMA user_version = 1');
 
@@ -234,8 +233,8 @@ export class MediaIndex {
   }
 
   /**
-   * Writes the new version of a file to the disk, while the old one still counts. After a crash the new one does. Other
-   * requests are served meanwhile.
+   * Writes the new version of a file to the disk, while readers still get the old one. After a crash the new one
+   * counts.
    */
   async announce(id: string, entry: MediaIndexEntry): Promise<void> {
     const old = this.#written(id);
@@ -246,13 +245,13 @@ export class MediaIndex {
     await this.reached();
   }
 
-  /** Says which version of an announced file counts until the new one has taken its place. */
+  /** Says which version of a file readers get while it is being replaced. */
   show(id: string, entry: MediaIndexEntry | undefined): void {
     const shown = this.#shown.get(id);
     if (shown) shown.entry = entry;
   }
 
-  /** To be called when the new version has taken its place, or will not. */
+  /** Ends the replacing of a file, whether the new version has taken its place or not. */
   settle(id: string, { at }: Pick<MediaIndexEntry, 'at'>): void {
     const shown = this.#shown.get(id);
     shown?.coming.delete(at);
@@ -265,7 +264,7 @@ export class MediaIndex {
     this.#saving ??= setTimeout(this.#trySaving, SAVE_DELAY_MS).unref();
   }
 
-  /** On a full disk the notes are kept for the next time. Files that may leave the disk must still be found. */
+  /** Writes the notes of read files. When the disk is full, they wait for the next time, and nothing else fails. */
   #trySaving = (): void => {
     try {
       this.#saveTouched();
@@ -282,7 +281,7 @@ export class MediaIndex {
     this.#touched.clear();
   }
 
-  /** The files of a chat, or of one message in it. Whoever deletes a message doesn't name its files. */
+  /** The files of a chat, or of one message in it. */
   filesOf(chat: string, msgId?: string): string[] {
     const first = leadOf(chat, msgId);
     const last = msgId === undefined ? `${first}\u{10ffff}` : first;
@@ -296,9 +295,7 @@ export class MediaIndex {
     return this.database.get`SELECT 1 FROM leads WHERE name = ${chunk}` !== undefined;
   }
 
-  /**
-   * All ids under which copies of a file are here: one from its upload, and one for each homeserver that has sent it.
-   */
+  /** The ids of all copies of a file: one from its upload here, and one for each homeserver that has sent it. */
   copiesOf(id: string): string[] {
     const name = nameOf(id);
     const found = this.database
@@ -310,8 +307,8 @@ export class MediaIndex {
   #ids = (rows: readonly Row[]): string[] => rows.map(({ id }) => String(id));
 
   /**
-   * Files that are also on the distributed drive, those read longest ago first. The caller must change each one before
-   * it takes the next.
+   * Files that the drive has too, those read longest ago first. The caller has to change each one before it takes the
+   * next, or it gets the same one again.
    */
   *cachedCopies(): Generator<[id: string, entry: MediaIndexEntry]> {
     this.#saveTouched();
@@ -325,7 +322,7 @@ export class MediaIndex {
   /** The files that meet a condition, oldest first. */
   chosen(choice: Choice, values: readonly number[], limit: number) {
     this.#trySaving();
-    // Only the index is sorted, since reading each file's entry would take long.
+    // The inner query reads the database's index only. To read each file's entry would take long.
     const text = `SELECT id, at, bytes, place FROM files WHERE n IN (
       SELECT n FROM files WHERE ${CHOICES[choice]} ORDER BY ${ORDER[choice]} LIMIT ?) ORDER BY ${ORDER[choice]}`;
     const rows = this.database.prepare(text).all(...values, limit);
@@ -343,13 +340,13 @@ export class MediaIndex {
     return Number(this.database.prepare(text).get(...values)?.n);
   }
 
-  /** The uploads that have become files since then. */
+  /** The uploads that have become files since the time `at`. */
   uploadsSince(at: number): [mark: string, id: string][] {
     const rows = this.database.all`SELECT id, rest ->> '$.up' AS up FROM files WHERE at > ${at}`;
     return rows.flatMap(({ id, up }) => (up === null ? [] : [[String(up), String(id)]]));
   }
 
-  /** The files that are noted in another folder than this one. */
+  /** The files that have another folder than `path` in the index. */
   *elsewhere(path: string): Generator<string> {
     const rows = this.database.prepare('SELECT id FROM files WHERE place > 0 AND path <> ?').iterate(path);
     for (const { id } of rows) yield String(id);

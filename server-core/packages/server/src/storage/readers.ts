@@ -11,7 +11,7 @@ export interface MediaReader {
   close(): Promise<void>;
 }
 
-/** Something that arrives piece by piece, with others waiting for it. */
+/** Something that arrives piece by piece, while readers wait for it. */
 export class Arriving {
   #error: unknown;
   #waiting: (() => void)[] = [];
@@ -29,7 +29,7 @@ export class Arriving {
     for (const goOn of this.#waiting.splice(0)) goOn();
   }
 
-  /** Waits for a piece. Fails when the arrival has failed. */
+  /** Waits until `isHere` is true. Fails when the arrival has failed. */
   protected async until(isHere: () => boolean): Promise<void> {
     while (!isHere()) {
       if (this.#error) throw this.#error;
@@ -51,7 +51,7 @@ export class Growth extends Arriving {
     this.changed();
   }
 
-  /** Resolves when the file reaches beyond `position`, and gives by how much. */
+  /** Waits until more than `position` bytes are here, and gives how many more. */
   async beyond(position: number): Promise<number> {
     await this.until(() => this.#bytes > position);
     return this.#bytes - position;
@@ -86,7 +86,7 @@ export function readerOf({ meta, file, turn, growth }: ReaderOptions): MediaRead
 
 const PIECE = 256 * 1024;
 
-/** Gives the file in pieces. Each is valid until the next one is read. `end` is the last byte, as in HTTP headers. */
+/** Gives the file from `start` to `end`, the last byte, in pieces. Each piece is valid until the next one is read. */
 export async function* piecesOf(reader: MediaReader, start: number, end: number): AsyncGenerator<Buffer> {
   // All pieces share one buffer. With a new one for each, many downloads at once would fill the memory.
   const buffer = Buffer.allocUnsafeSlow(Math.min(PIECE, end + 1 - start));

@@ -4,12 +4,12 @@ import { homeOf, textsOf } from '@tarvesk/wire';
 import { originMark, originOfFile, sharedName, uploaderMark } from './foreign.ts';
 import { chatOf, isSafeId, type Told, tagOf } from './tags.ts';
 
-/** Other homeservers may try for days to send a copy. By then they have heard of the deletion themselves. */
+/** How long deletions are remembered. By then other homeservers have heard of them, and send no more copies. */
 const REMEMBERED_MS = 24 * 3_600_000;
 /** How many deletions are remembered. The largest chats have thousands of files. */
 const MAX_REMEMBERED = 20_000;
 
-/** What is known of a file that is on its way. */
+/** What is known of a file whose upload is under way. */
 interface Coming extends Told {
   readonly owner?: string | undefined;
 }
@@ -21,8 +21,8 @@ function messageOf(told: Told): string[] {
 }
 
 /**
- * Everybody who may read a file knows its id. So a deletion only counts for files of the user who has deleted them.
- * Files of deleted messages and chats are found by the message or chat.
+ * Remembers deletions, each with the user who has made it. Everybody who may read a file knows its id, so a deletion
+ * counts only for files of that user. Files of deleted messages and chats are found by the message or chat.
  */
 export class Removals {
   #count = 0;
@@ -32,13 +32,13 @@ export class Removals {
     this.#removed = new BoundedMap({ max: MAX_REMEMBERED, ttlMs: REMEMBERED_MS, now });
   }
 
-  /** A file was deleted. Without `who` that counts for files of everybody. */
+  /** Notes that a file was deleted. Without `who`, the deletion counts for everybody's files with this id. */
   note(id: string, who?: string): void {
     if (isSafeId(id)) this.#note(sharedName(id), who);
   }
 
   /**
-   * A message was deleted, or without `msgId` a whole chat. With an author only that author's files are meant, since
+   * Notes that a message was deleted, or without `msgId` a whole chat. With `author`, only his files are meant, since
    * others may have used the same message id.
    */
   noteChat(chat: string, msgId = '', author?: string): void {
@@ -51,7 +51,7 @@ export class Removals {
     for (const mark of marks) this.#removed.set(`${name} ${mark}`, this.#count);
   }
 
-  /** When one of these names was last deleted by somebody who may have owned the file; 0 for never. */
+  /** The number of the last deletion of one of these names by somebody who may own the file. 0 for none. */
   #last(names: readonly string[], id: string, { owner = '', dm }: Coming): number {
     const marks = ['', originOfFile(id) ?? '', ...[owner, ...textsOf(dm)].map(uploaderMark)];
     const noted = names.flatMap((name) => marks.map((mark) => this.#removed.get(`${name} ${mark}`) ?? 0));
@@ -67,10 +67,10 @@ export class Removals {
     return this.#last([sharedName(id), ...messageOf(file)], id, file) > 0;
   }
 
-  /** To be called when a file begins to arrive. The function that it gives tells whether the file was deleted since. */
+  /** Call it when a file begins to arrive. It gives a function that tells whether the file was deleted since. */
   watch(id: string, file: Coming): () => boolean {
     const before = this.#count;
-    // An erased chat may go on. Only files that were on their way at that moment belong to what was erased.
+    // People may go on writing in an erased chat. Only files that were on their way when it was erased are refused.
     const names = [sharedName(id), `${chatOf(tagOf(file))} `];
     return () => this.hasMessage(id, file) || this.#last(names, id, file) > before;
   }

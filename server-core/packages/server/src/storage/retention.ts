@@ -7,7 +7,7 @@ import type { Sendings } from './sendings.ts';
 const ENTRIES_A_STEP = 200;
 
 export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'withdraw'>) => {
-  /** Gives the number of deleted files after each step. Between two steps other requests are served. */
+  /** Deletes files in steps, between which others are served. Gives the number of deleted files after each step. */
   function* prune(isExpired: (sent: Sent, id: string) => boolean, sparesKept: boolean): Generator<number> {
     let seen = 0;
     let removed = 0;
@@ -23,7 +23,7 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
   }
 
   return {
-    /** `secondsOf` gets the chat of the file, and the name that all copies of the file share. */
+    /** Deletes old files of rooms. `secondsOf` gets a chat of the file, and the name that all its copies share. */
     pruneGroupMedia: (secondsOf: (sent: Sent, name: string) => number): Generator<number> =>
       prune(
         (sent, id) =>
@@ -31,7 +31,7 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
         false,
       ),
 
-    /** `isCopy` is true for files of other homeservers. */
+    /** Deletes old files of direct chats. `isCopy` is true for files that other homeservers have sent. */
     pruneDmMedia: (secondsOf: (pair: [string, string], isCopy: boolean) => number): Generator<number> =>
       prune(
         ({ dm, at }, id) =>
@@ -41,7 +41,7 @@ export const retentionOps = (core: StorageCore, { withdraw }: Pick<Sendings, 'wi
   };
 };
 
-/** When the period is unknown or zero, nothing is deleted. */
+/** Whether a file is over its time. Never when the period is unknown or zero. */
 function isOver({ at }: { at: number }, secondsOf: () => number, now: number): boolean {
   try {
     const seconds = secondsOf();

@@ -1,6 +1,6 @@
 /**
- * The chats to which a file was sent. When a message is deleted or a chat erased, its files leave that chat. With its
- * last chat a file is deleted.
+ * Knows to which chats a file was sent. The file leaves a chat when its message is deleted or the chat erased, and is
+ * deleted with its last chat.
  */
 import { AppError, inChunks } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
@@ -11,13 +11,13 @@ import { originMark, originOfFile, uploaderMark } from './foreign.ts';
 import { chatsIn, type MediaIndexEntry, type Sent, sendingsOf } from './media-index.ts';
 import { chatOf, type Sending, type Told, tagOf } from './tags.ts';
 
-/** After so many files others have their turn: a busy disk takes milliseconds for each. */
+/** After so many files others are served. On a busy disk each file takes milliseconds. */
 const FILES_A_TURN = 20;
 /** How many chats one file may have. */
 const MAX_SENDINGS = 1000;
 
 interface RemoveOptions {
-  /** Only this chat loses the file. */
+  /** The only chat that the file leaves. */
   readonly chat?: string | undefined;
   /** Whether the user may delete other people's messages in a room. */
   readonly moderates?: (roomId: string) => boolean;
@@ -45,17 +45,17 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
   }
 
   /**
-   * Deletes a file for a user who names its id. Everybody who may read the file knows the id, so the user must be the
-   * one who has uploaded it, one of the two people of its direct chat, or a moderator of its room. For copies of other
-   * homeservers' files, their users may.
+   * Deletes a file for a user who names its id, which everybody knows who may read the file. So the user must have
+   * uploaded it, be in its direct chat, or moderate its room. Files of another homeserver may also be deleted by its
+   * users.
    *
-   * The file stays in chats where a message names it: there it goes when that message is deleted.
+   * The file stays in chats where a message names it. There it goes when that message is deleted.
    */
   function removeOne(id: string, who: string, { chat, moderates = () => false }: RemoveOptions): boolean {
     const entry = core.index.get(id);
     if (!entry) return false;
     const isOwn = isFrom(who, id, entry);
-    // Only the user who has saved a file without a chat knows its id.
+    // A file without a chat is known only to the user who has saved it.
     if (sendingsOf(entry).length === 0)
       return (isOwn || !(entry.by || originOfFile(id))) && blobs.removeEntry(id);
     return withdraw(id, (sending) => {
@@ -75,14 +75,14 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
     for (const some of inChunks(ids, FILES_A_TURN)) {
       removed += core.discard(() => some.filter(remove).length, { isSafe: false });
       if (some.length === FILES_A_TURN) await turnOf([owner]);
-      // The homeserver may be shutting down.
+      // The homeserver is shutting down.
       if (!core.index.isOpen) return removed;
     }
     if (ids.length > 0) await reachDisk();
     return removed;
   }
 
-  /** Waits for the disk. When the disk refuses, the next write takes the deletions along. */
+  /** Waits until the deletions are on the disk. If it refuses them, they are written with the next change. */
   const reachDisk = (): Promise<void> => core.index.reached().catch(() => {});
 
   return {
@@ -119,7 +119,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       return removeEach(core.index.filesOf(chat), chat, (id) => withdraw(id, isMeant, { sparesKept: true }));
     },
 
-    /** Notes that a file was sent to more chats, or which message names it there. */
+    /** Notes further chats to which a file was sent, or the message that names it in a known one. */
     addChats(id: string, told: readonly Told[]): void {
       const entry = core.index.get(id);
       if (!entry) return;
@@ -127,7 +127,7 @@ export const sendingOps = (core: StorageCore, blobs: Blobs) => {
       let [sendings, days] = [before, entry.rdd];
       for (const { rdd, ...sending } of told.map(tagOf)) {
         const isSame = (other: Sending) => chatOf(other) === chatOf(sending);
-        // Older releases name no message. For a chat that is known already they say nothing new.
+        // Older releases name no message. If the chat is known, they add nothing.
         const isKnown = (other: Sending) => isSame(other) && (other.msg === sending.msg || !sending.msg);
         if (!chatOf(sending) || sendings.some(isKnown)) continue;
         const unnamed = sendings.find((other) => isSame(other) && other.msg === undefined);

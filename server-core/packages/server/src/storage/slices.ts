@@ -34,7 +34,7 @@ export class Slices extends Arriving {
     this.changed();
   }
 
-  /** Resolves when the part at `position` is here. Gives how many of its bytes follow that position. */
+  /** Waits for the part that holds `position`, and gives how many of its bytes follow from there. */
   async beyond(position: number): Promise<number> {
     const index = Math.floor(position / COLD_CHUNK);
     await this.until(() => {

@@ -1,6 +1,6 @@
 /**
- * Finds room for new files. If need be it deletes copies of files that are also on the distributed drive, and never
- * another file.
+ * Finds room for new files. If there is none, it deletes copies of files that the distributed drive has too, and no
+ * others.
  */
 import { accessSync, constants, unlinkSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -19,10 +19,10 @@ export const storageFull = (text = STORAGE_FULL): AppError =>
 export const tooLarge = (): AppError =>
   new AppError('Файл больше общего лимита хранилища', { status: 413, code: 'file-too-large' });
 
-/** The file was deleted while it was on its way. */
+/** The refusal of a file that was deleted while it was on its way. */
 export const removed = (): AppError => new AppError('Файл удалён', { status: 410, code: 'removed' });
 
-/** A full disk reports an error that only programmers understand. Users are told that the storage is full. */
+/** Turns the error of a full disk, which only programmers understand, into one that tells users what is wrong. */
 export const refusalOf = (error: unknown): unknown => (isDiskFull(error) ? storageFull() : error);
 
 export function refuse(error: unknown): never {
@@ -33,18 +33,18 @@ export function refuse(error: unknown): never {
 const FOREIGN_SHARE = 0.5;
 
 /**
- * So much of each disk stays free. On a disk that is full to the last byte nobody could write a message, or delete one
- * to make room.
+ * How much of each disk files leave free. On a disk that is full to the last byte, nobody could write a message, or
+ * delete one to make room.
  */
 const KEPT_FROM_FILES = 64 * 1024 * 1024;
 
-/** After so long without news it is no longer certain that the distributed drive has a file. */
+/** How long the drive's word counts that it has a file. After that it may have lost the file. */
 const CONFIRMED_MS = DAY_MS;
 
-/** For uploads from before a restart: nobody knows whose they were. */
+/** Stands for the unknown users whose uploads are from before a restart. */
 const NOBODY = userPays('');
 
-/** What an unfinished file takes up. `bytes` are those that have arrived, `end` is its length with the gaps. */
+/** The room that an unfinished file takes. `bytes` have arrived. `end` is its length, with the gaps between them. */
 interface Reserved {
   readonly payer: Payer;
   readonly bytes: number;
@@ -84,8 +84,8 @@ export const spaceOps = (core: StorageCore) => {
   }
 
   /**
-   * Whether the copy here may be deleted. If the drive was silent about the file for a day, this copy may be the last
-   * one.
+   * Whether the copy here may be deleted. Not if the drive has said nothing of the file for a day: this copy may be the
+   * last one.
    */
   function isSpare(id: string, { cold }: MediaIndexEntry): boolean {
     // The clock may have been set back, so a time in the future counts as recent.
@@ -95,8 +95,8 @@ export const spaceOps = (core: StorageCore) => {
   }
 
   /**
-   * Marks copies as deleted until there is enough room, those read longest ago first. Gives their files, which the
-   * caller deletes.
+   * Marks copies as deleted until there is enough room, the longest unread ones first. The caller deletes the files
+   * that this gives.
    */
   const dropUntil = (isEnough: () => boolean) => (): string[] => {
     const dropped: string[] = [];
@@ -109,7 +109,7 @@ export const spaceOps = (core: StorageCore) => {
     return dropped;
   };
 
-  /** Makes room for `incoming` bytes. False when even all copies of files on the drive are not enough. */
+  /** Makes room for `incoming` bytes under the storage's limit. False when all spare copies together are not enough. */
   function _evictUntilFits(incoming: number): boolean {
     const fits = () => totalBytes() + incoming <= core.maxBytes;
     if (fits()) return true;
@@ -121,14 +121,14 @@ export const spaceOps = (core: StorageCore) => {
     try {
       core.onPressure?.();
     } catch {
-      // The file is refused in any case, also when files could not be moved to the drive.
+      // The new file is refused in any case. `onPressure` only tries to make room for later ones.
     }
     return false;
   }
 
   /**
-   * Makes room on the disk of a folder, which may have less than the storage's limit. When all copies together are not
-   * enough, none is deleted.
+   * Makes room on the disk of a folder, which may be full before the storage's limit is reached. If all spare copies
+   * together are not enough, none is deleted.
    */
   function makeRoomOn(path: string, bytes: number, kept = KEPT_FROM_FILES): boolean {
     const missing = (): number => bytes + kept - core.freeIn(path);
@@ -173,7 +173,7 @@ export const spaceOps = (core: StorageCore) => {
       ? { free: Math.min(free, most - core.foreignBytes - reservedBytes.foreign), total: most }
       : { free, total: core.maxBytes };
     if (core.intake.hasRoom(payer, bytes, room)) return;
-    // A user who alone has files here may fill the storage to the last byte.
+    // A user may fill the storage to the last byte if nobody else has files here.
     const others = core.uploaders.size - Number(core.uploaders.has(uploaderMark(name)));
     if (payer.isPeer || others > 0 || bytes > free) throw storageFull();
   }
@@ -182,7 +182,7 @@ export const spaceOps = (core: StorageCore) => {
     /** Counts an unfinished file from before a restart. */
     hold,
 
-    /** To be called before `added` bytes are written to an unfinished file, the last of them at `end`. */
+    /** Makes room for `added` bytes of an unfinished file, before they are written. The last of them is at `end`. */
     reserve(file: string, added: number, end: number, payer: Payer): void {
       if (end > core.maxBytes) throw tooLarge();
       const before = reserved.get(file) ?? { bytes: 0, end: 0 };
@@ -200,7 +200,7 @@ export const spaceOps = (core: StorageCore) => {
     release,
     requireShare,
 
-    /** For an upload that has not become a file: its bytes no longer count for its user. */
+    /** Ends an upload that has not become a file. Its bytes no longer count for its user. */
     giveBack(file: string): void {
       const { payer, bytes } = reserved.get(file) ?? { payer: NOBODY, bytes: 0 };
       core.intake.add(payer, -bytes);
@@ -211,8 +211,8 @@ export const spaceOps = (core: StorageCore) => {
     bytesPerFolder,
     totalBytes,
     /**
-     * How full the storage is with files that can't be deleted for others. The half for other homeservers may be fuller
-     * than the whole: then it counts, since their files find no room.
+     * How full the storage is, without the copies that may be deleted. If the half for other homeservers is fuller than
+     * the whole, that half counts, since their files find no room.
      */
     percentFull(): number {
       const used = Math.max(totalBytes() - core.cachedBytes, core.foreignBytes / FOREIGN_SHARE);
@@ -229,7 +229,7 @@ export const spaceOps = (core: StorageCore) => {
   };
 };
 
-/** A file that can't be deleted only takes up room. */
+/** Deletes a file from the disk. A failure is ignored, since the file then only takes up room. */
 export function deleteFile(file: string): void {
   try {
     unlinkSync(file);

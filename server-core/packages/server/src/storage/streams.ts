@@ -25,7 +25,7 @@ interface ReceiveOptions extends MediaMeta {
   origin?: string;
   /** The length that the sender has announced. A file of another length is refused. */
   length?: number;
-  /** If the same file has arrived by another way meanwhile, that one stays: it may have been marked as kept. */
+  /** If the file is stored already, it stays and the new one is dropped. It may have been marked as kept. */
   keepsStored?: boolean;
 }
 

@@ -15,7 +15,7 @@ export interface Sending {
   room?: string | undefined;
   /** The two people of a direct chat, sorted. */
   dm?: [string, string] | undefined;
-  /** The mark of a user who has the file in Favourites. */
+  /** Set for a file in Favourites: the mark of the user. */
   own?: string | undefined;
   /** The id of the message that names the file. Older releases have noted none. */
   msg?: string | undefined;
@@ -29,7 +29,7 @@ export interface MediaTags extends Sending {
 /** The name of the chat in the index of files. */
 export const chatOf = ({ room, dm, own }: Sending): string => room ?? dm?.join(' ') ?? own ?? '';
 
-/** The name of a direct chat, from the user's side. Without another person it is the user's Favourites. */
+/** The name of the user's direct chat with `peer`. Without a peer it is the user's Favourites. */
 export const chatNamed = (user: string, peer = user): string =>
   user === peer ? uploaderMark(user) : [user, peer].sort().join(' ');
 

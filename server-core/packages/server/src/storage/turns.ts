@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createTurns, type Owner } from '@tarvesk/basics';
 import { collectGarbage } from '@tarvesk/platform';
 
-/** Without this, 64 MB and more of pieces stay in memory that were sent long ago. */
+/** After so many pieces their memory is given back. Otherwise 64 MB and more of sent pieces would stay there. */
 const PIECES_KEPT = 256;
 
 /** Gives a function that resolves when the owner's next piece may pass. */

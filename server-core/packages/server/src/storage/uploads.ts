@@ -14,10 +14,10 @@ import { WrittenSpans } from './written-spans.ts';
 
 export type Pieces = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
 
-/** When there are more uploads, the user who has begun most loses the oldest. */
+/** The most uploads at a time. Beyond them, the user with the most uploads loses his oldest. */
 const MAX_UPLOADS = 10_000;
 
-/** The owner of the files that another homeserver sends. */
+/** The name under which another homeserver owns the files that it sends. */
 export const serverOwner = (domain: string): string => `server ${domain}`;
 const SERVER = serverOwner('');
 const isServer = (owner: string): boolean => owner.startsWith(SERVER);
@@ -29,7 +29,7 @@ interface Upload {
   readonly payer: Payer;
   readonly place: HeldPart;
   readonly written: WrittenSpans;
-  /** Parts without a position are written one behind the other: the next one waits for this. */
+  /** Resolves when the last part without a position is written. The next one follows behind it. */
   lastAppend: Promise<unknown>;
 }
 
@@ -37,7 +37,7 @@ const PART_RE = /^(?:[0-9a-f]{32}-)?[0-9a-f]+\.part$/i;
 
 const noData = () => new AppError('Нет данных загрузки');
 
-/** Each user's uploads have file names of their own, so that nobody can write to those of somebody else. */
+/** The beginning of a user's upload names. Nobody else's uploads have it, so nobody can write to them. */
 const prefixOf = (owner: string): string => (owner ? `${hashOf(owner).slice(0, 32)}-` : '');
 
 function partName(uploadId: string, owner: string): string {
@@ -60,7 +60,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
   /** Uploads that are being stored as files. Nothing more may be written to them. */
   const finishing = new Set<string>();
 
-  /** All parts of an upload go to the same disk. */
+  /** The file that holds an upload. All its parts go to the same disk. */
   function partFile(uploadId: string, owner: string): string {
     const name = partName(uploadId, owner);
     const files = core.paths.map((path) => join(incomingIn(path), name));
@@ -87,7 +87,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     const known = uploads.get(file);
     if (known) return known;
     if (finishing.has(file)) throw noData();
-    // A client may use the id of an older upload for another file.
+    // A client may use an old upload's id for another file. The old file is then no longer its result.
     finished.forget(uploadMark(file));
     return addUpload(file, payerOf(owner));
   }
@@ -105,14 +105,14 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     try {
       for await (const piece of pieces) {
         await core.turn(upload.payer.owner);
-        // The upload was finished or deleted meanwhile.
+        // The upload was finished or deleted while this part was on its way.
         if (uploads.get(upload.file) !== upload) throw noData();
         space.reserve(upload.file, piece.length, end + piece.length, upload.payer);
         await writeWhole(part, piece, end);
         end += piece.length;
       }
-      // The client never sends a part again that was confirmed. So it must be on the disk by then: after a power cut it
-      // would be a gap of zeros.
+      // Clients never repeat a part that was confirmed. So it must be on the disk first, or a power cut would leave a
+      // gap of zeros.
       await part.datasync();
       upload.written.add(offset, end);
     } catch (error) {
@@ -128,7 +128,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     try {
       await write(upload, end, pieces);
     } catch (error) {
-      // Half a part at the end would shift all following ones, so it is cut off.
+      // A part that was only half written is cut off, since it would shift all following ones.
       if (uploads.get(upload.file) === upload) {
         if (end === 0) drop(upload.file);
         else await truncate(upload.file, end);
@@ -190,7 +190,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       drop(partFile(uploadId, owner));
     },
 
-    /** For a client that doesn't know whether its upload has become a file: that is deleted as well. */
+    /** Deletes an upload, and the file if it has become one. For a client that doesn't know whether it has. */
     async abortUpload(uploadId: string, owner = ''): Promise<void> {
       const part = partFile(uploadId, owner);
       drop(part);
@@ -201,7 +201,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     },
 
     /**
-     * Deletes an upload that is not complete, and fails. A `size` of 0 means that the client doesn't know the length.
+     * Fails when an upload is not complete, and deletes it. A client that doesn't know the length gives 0 as `size`.
      */
     checkUpload(uploadId: string, size: number, owner = ''): void {
       const file = partFile(uploadId, owner);
@@ -216,8 +216,8 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
     },
 
     /**
-     * Makes a complete upload a file, and deletes the upload. After a temporary fault it stays, and the client can try
-     * again. Asked twice, it gives the same file.
+     * Makes a complete upload a file. After a temporary fault the upload stays, and the client can try again. A
+     * repeated request gives the same file.
      */
     async finishUpload(id: string, uploadId: string, meta: MediaMeta = {}, owner = ''): Promise<string> {
       const part = partFile(uploadId, owner);
@@ -229,7 +229,7 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       }
       finishing.add(part);
       forget(part);
-      // The bytes are counted again when the file is stored.
+      // The upload no longer counts for its user, since the file will.
       space.giveBack(part);
       return finished.add(up, adopt(id, part, { ...meta, owner, up }, owner));
     },
@@ -240,17 +240,17 @@ export const uploadOps = (core: StorageCore, space: Space, blobs: Blobs) => {
       return finished.get(up) ?? finished.add(up, store(up));
     },
 
-    /** Deletes uploads to which nobody has written for a day. Those from before a restart go on. */
+    /** Deletes uploads that got nothing for a day. Younger ones from before a restart go on. */
     expireUploads(): void {
       const folders = core.paths.map(incomingIn).filter(existsSync);
       for (const file of folders.flatMap((path) => readdirSync(path).map((name) => join(path, name)))) {
         if (!PART_RE.test(basename(file))) continue;
         const { mtimeMs, size, blocks } = statSync(file);
-        // The upload has become a file, and the homeserver ended before it was deleted.
+        // The upload became a file, but the homeserver ended before it could delete the upload.
         const isFile = !uploads.has(file) && finished.get(uploadMark(file)) !== undefined;
         if (isFile || mtimeMs < core.now() - DAY_MS) drop(file);
         else if (!uploads.has(file)) {
-          // The client sends the parts again that were not confirmed, so what is here counts as complete.
+          // The client sends all parts again that were not confirmed. So what is here counts as complete.
           addUpload(file, payerOf('')).written.add(0, size);
           space.hold(file, blocks === undefined ? size : Math.min(blocks * 512, size));
         }

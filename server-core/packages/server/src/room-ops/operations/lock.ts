@@ -1,4 +1,4 @@
-/** A private group can have a password that only its members' apps know. Who forgot it asks here to be let in. */
+/** A private group can have a password that only its members' apps know. Members who forget it ask for help here. */
 import { asText } from '@tarvesk/wire';
 import { canManage, entryOf, type RoomRecord, takesPart, withEntry } from '../../rooms/index.ts';
 import { type LockRequest, lockOn } from '../../sections/index.ts';
