@@ -44,7 +44,7 @@ export function createArchive({
   intake,
   archiveMaxBytes = numberFromEnv('TARVESK_ARCHIVE_MAX_BYTES', USUAL_MAX_BYTES, LEAST_MAX_BYTES),
 }: Pick<Services, 'store' | 'intake'> & { archiveMaxBytes?: number }) {
-  /** By user, the archive's size when it was last counted, and all that was written since. Deletions don't count. */
+  /** By user, the archive's size when last counted, and all that was written since. Deleted copies still count. */
   const sizes = new BoundedMap<string, number>({ max: MAX_REMEMBERED_SIZES });
 
   async function stats(userId: string): Promise<{ count: number; bytes: number; head: number }> {

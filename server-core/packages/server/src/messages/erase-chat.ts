@@ -19,7 +19,7 @@ export function createEraseChat({ store, intake, notices, now, log }: MessagesNe
   const tellPeer = (notice: Promise<void>): Promise<void> =>
     notice.catch((error: unknown) => log(`собеседник не уведомлён: ${errorMessage(error)}`));
 
-  /** Deletes listed messages. The user's other devices aren't told, or several that clean up would begin anew. */
+  /** Deletes listed messages without telling the user's other devices: several clean up, and would begin anew. */
   async function eraseLeftovers(userId: string, chat: Leftovers): Promise<object> {
     const { peer, msgIds, seqs, mediaIds } = chat;
     const { before, ...ahead } = await eraseAhead(store, userId, null, { msgIds, seqs });

@@ -65,7 +65,7 @@ export function createDeletion(
       ? { msgId, roomId, author, gone: true }
       : { msgId, roomId, peer: parties.find((party) => party !== userId) ?? userId };
 
-  /** The members of a group, whose homeservers may have copies of its messages. A channel's posts have none. */
+  /** A group's members, whose homeservers may have copies of its messages. A channel's posts have no copies. */
   function membersOf(roomId: string): string[] {
     const room = store.getRoom(roomId);
     return room?.type === 'group' ? participantsOf(room) : [];

@@ -6,7 +6,7 @@ import { chatOf } from '../store/index.ts';
 import { assertNotLost } from './route.ts';
 import type { NoticeParts } from './types.ts';
 
-/** The longest time that an edit is on its way. An edit that claims to be older could get round its time limit. */
+/** An edit counts as no older than this. One that claims an earlier time could get round the time limit for edits. */
 const LONGEST_WAY_MS = 30 * 86_400_000;
 
 export function assertEditable(sentAt: number, now: number): void {

@@ -36,7 +36,7 @@ export function createPurge({
     for (const msgId of msgIds) await askToDelete(peer, msgId, author);
   }
 
-  /** Deletes files and gives their number. With `peer`, files that other chats have too only leave that chat. */
+  /** Deletes files and gives their number. With `peer`, files only leave the chat with that person. */
   const purgeMedia = (who: string, mediaIds: readonly string[], peer?: string | null): Promise<number> =>
     storage.removeAll(mediaIds, who, {
       ...(peer && { chat: chatNamed(who, peer) }),

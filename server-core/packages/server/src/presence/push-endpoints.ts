@@ -75,7 +75,7 @@ export function createPushEndpoints(store: Pick<Store, '_meta'>, now: () => numb
       if (kept.size < endpoints.size) save(userId, kept);
     },
 
-    /** Takes an ended account off older versions' list. An operator who goes back to one would wake its phones. */
+    /** Removes an ended account from the list of older versions. One that is installed again would wake its phones. */
     forgetOlder(userId: string): void {
       const older = Object.entries(fieldsOf(parseJson(store._meta(OLDER_KEY) ?? '')));
       const others = older.filter(([key]) => !key.startsWith(`${userId}\0`));

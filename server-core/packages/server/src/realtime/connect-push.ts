@@ -11,7 +11,7 @@ import {
   waitingMessages,
 } from './waiting.ts';
 
-/** For so long envelopes that renew a session are sent. A device with an old backlog of them would do nothing else. */
+/** Envelopes that renew a session are sent only for so long. A device with an old backlog would do nothing else. */
 const REKEY_LIFE_MS = 600_000;
 
 /** WebSocket's code for "try again later". */
@@ -56,6 +56,6 @@ export function createConnectPush({ store, now }: { store: WaitingStore; now: ()
   };
 }
 
-/** Only envelopes that contain the word are parsed. Few do. */
+/** Whether an envelope renews a session. Few contain the word "rekey", and only those are parsed. */
 const isRekey = (text: string): boolean =>
   text.includes('"rekey"') && Boolean(fieldsOf(JSON.parse(text)).rekey);

@@ -29,7 +29,7 @@ export const reportsStats = ({ statsUrl, storePath, domain }: Config): boolean =
   !isIPv4(domain);
 
 export function createStatsReport({ cfg, store, delivered, version, identity, http, now }: StatsNeeds) {
-  /** Sends one report. Never fails. A lost report isn't repeated, since the next one has all its numbers. */
+  /** Sends one report. Never fails. A lost report isn't repeated, since the next one has the same totals and more. */
   return async function reportStats(): Promise<void> {
     try {
       delivered.persistDelivered();

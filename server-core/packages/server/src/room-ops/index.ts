@@ -90,7 +90,7 @@ export function createRoomOps(outside: Needs) {
     }
   }
 
-  /** Asks the homes of other rooms when messages there are deleted. This server may have been off when they told it. */
+  /** Asks the homes of rooms elsewhere when messages are deleted. This server may have been off when they told it. */
   async function askPeriods(): Promise<void> {
     const rooms = outside.store.timedAwayMembers();
     const askHome = async (ofHome: typeof rooms): Promise<void> => {

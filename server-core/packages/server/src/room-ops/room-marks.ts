@@ -1,4 +1,4 @@
-/** Tells a device after each connect which rooms its user is in and how far they have come, to find what it missed. */
+/** Tells a device after each connect how far the rooms of its user have come. So the device finds what it missed. */
 import { createTurns, senderOf, tryEach, within } from '@tarvesk/basics';
 import { turnOf } from '@tarvesk/service/shared-loop';
 import { FEDERATION, fieldsOf, isFields, listOf, numberOr, textsOf } from '@tarvesk/wire';

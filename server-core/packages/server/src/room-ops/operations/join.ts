@@ -19,7 +19,7 @@ import type { Store } from '../../store/index.ts';
 import { change, ok, type RoomOps, read, refuse } from '../context.ts';
 import { targetOf } from './target.ts';
 
-/** In a group that hides its past, a new member reads the journal from this position on. */
+/** Notes where the journal begins for a new member of a group that hides its past. */
 function gkMarkJoin(room: RoomRecord, user: string, seq: number): void {
   if (room.gk && room.historyVisible === false) room.gkJoin = withEntry(room.gkJoin, user, seq);
 }
