@@ -127,7 +127,8 @@ export async function dropNode(t: { after(end: () => unknown): void }, peers: { 
     },
     behave(how: Manners): void {
       manners = how;
-      if (how === 'honest') return;
+      // A request on a connection that is just being closed would fail.
+      if (how === 'honest' || how === 'deaf') return;
       server.closeAllConnections();
     },
   };
