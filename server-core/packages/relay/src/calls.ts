@@ -27,7 +27,7 @@ const SKIP_BYTES = 4 * 1024 * 1024;
  */
 const SILENT_MS = 5000;
 /** The most frames that a leg may send in a second without being cut off. Voice and picture together need some 110. */
-const FRAMES_A_SECOND = 4000;
+const FRAMES_A_SECOND = 2000;
 
 /**
  * Reads a leg's first frame, which names its call and has a ticket. Null for any other frame. The ticket is not checked

@@ -62,13 +62,14 @@ export async function writeList(
    * users would be served only after the last one.
    */
   async function* inTurns(): AsyncGenerator<Buffer> {
-    for (; !res.closed; portion = portions.next()) {
+    while (!res.closed) {
       held.set(weightOf(portion));
       yield portion.value;
       if (portion.done) return;
       // If the reader has closed the connection, the reply ends at once. Its portion would otherwise stay in memory
       // until the next turn.
       await Promise.race([turn(), left]);
+      if (!res.closed) portion = portions.next();
     }
   }
 
