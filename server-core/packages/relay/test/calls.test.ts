@@ -71,10 +71,10 @@ test('a leg that floods its call is cut off', () => {
   const table = createCallTable<Leg, string>({ maxLegs: 2, now: () => 0 });
   const [speaker, other] = [new Leg(), new Leg()];
   for (const leg of [speaker, other]) table.join('c', leg);
-  for (let n = 0; n < 4000; n++) table.forward(speaker, '');
-  assert.deepEqual([other.heard.length, speaker.closed], [4000, false]);
+  for (let n = 0; n < 2000; n++) table.forward(speaker, '');
+  assert.deepEqual([other.heard.length, speaker.closed], [2000, false]);
   table.forward(speaker, '');
-  assert.deepEqual([other.heard.length, speaker.closed, table.has(speaker)], [4000, true, false]);
+  assert.deepEqual([other.heard.length, speaker.closed, table.has(speaker)], [2000, true, false]);
 });
 
 test('the slow legs of many calls together stay within the relay’s memory', () => {
