@@ -222,8 +222,7 @@ export function createMediaPush(needs: PushNeeds) {
       const sending = pushes.size < MAX_PUSHES ? pushWithProgress(target, mediaId) : undefined;
       // The copy is written into the outbox while it is still being sent, so that a restart doesn't lose it.
       const settled = sending?.then((result) => result !== 'failed');
-      // A film may take hours. That must not count as a sign that the homeserver is slow with messages.
-      const added = list.add({ kind: 'media', mediaId, domain: target }, settled, false);
+      const added = list.add({ kind: 'media', mediaId, domain: target }, settled);
       added.catch((error) => report(target, error));
     },
 

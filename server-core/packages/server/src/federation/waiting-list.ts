@@ -155,7 +155,7 @@ export function createWaitingList({ store, intake, now, log }: WaitingListNeeds)
       }
     },
 
-    copies: (): MediaItem[] => store.outboxCopies().filter(({ id }) => !underway.has(id)),
+    copies: (): MediaItem[] => store.outboxCopies(),
 
     /**
      * Gives the requests of a line in the order of their tries: first messages that lie on nodes without a
